@@ -290,8 +290,15 @@ void GlyphPainter::paint(const KelvorDrawState& s, const GlyphItem& g, FunctionR
       g.loops.addTo(area_, g.place, x, g.box.top, g.small);
       area_.write(rows, pitch);
       const float z = g.z + g.dzdx * float(x - g.box.left) + g.dzdy * float(down);
-      const Mask mask{rows, g.column + x, g.row + y, width, count, z, g.dzdx, g.dzdy};
-      g.middle.ends.empty() ? part(mask) : uneven_.paint(g.middle, mask, part);
+      Mask mask{rows, g.column + x, g.row + y, width, count, z, g.dzdx, g.dzdy};
+      if (g.middle.ends.empty()) {
+        part(mask);
+        continue;
+      }
+      const int above = std::max(s.clip.top - mask.top, 0);  // other rows tell nothing about those that are painted
+      mask.height = std::min(count, s.clip.bottom - mask.top) - above;
+      mask.rows += pitch * size_t(above), mask.top += above;
+      if (mask.height > 0) uneven_.paint(g.middle, mask, part);
     }
   }
 }

@@ -1,6 +1,7 @@
 #include "kelvor/uneven_mask.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -44,6 +45,19 @@ bool passesBy(const LineMiddle& middle, size_t segment, Vec2f place, float radiu
   return highest < lowest - middle.above || (away * away >= farthest && highest <= lowest + middle.above);
 }
 
+// From the first to the last four pixels of a row that are covered.
+UnevenMask::Columns coveredOf(const uint8_t* row, int pitch) {
+  int from = pitch, end = 0;
+  for (int x = 0; x < pitch; x += 16) {
+    const __m128i none = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(row + x)), __m128i());
+    uint32_t some = ~uint32_t(_mm_movemask_epi8(none)) & 0xFFFF;
+    if (pitch - x < 16) some &= (1u << (pitch - x)) - 1;
+    if (!some) continue;
+    from = std::min(from, x + std::countr_zero(some)), end = x + std::bit_width(some);
+  }
+  return {from & -4, (end + 3) & -4};
+}
+
 size_t blockColumns(const Mask& m, int side) { return (Mask::pitch(m.width) + size_t(side) - 1) / size_t(side); }
 
 }  // namespace
@@ -51,12 +65,14 @@ size_t blockColumns(const Mask& m, int side) { return (Mask::pitch(m.width) + si
 void UnevenMask::measure(const Mask& m, int column, int row, Block& block) const {
   const int pitch = int(Mask::pitch(m.width));
   Packed farthest = _mm_set1_ps(-1), lowest = _mm_set1_ps(INFINITY);
-  for (int y = row; y < std::min(row + side, m.height); ++y)
-    for (int x = column; x < std::min(column + side, pitch); x += 4) {
+  for (int y = row; y < std::min(row + side, m.height); ++y) {
+    const Columns covered = covered_[size_t(y)];
+    for (int x = std::max(column, covered.from); x < std::min(column + side, covered.end); x += 4) {
       const size_t at = size_t(y * pitch + x);
       farthest = _mm_max_ps(farthest, _mm_load_ps(&distances_[at]));
       lowest = _mm_min_ps(lowest, _mm_load_ps(&depths_[at]));
     }
+  }
   block.farthest = std::max({farthest[0], farthest[1], farthest[2], farthest[3]});
   block.lowest = std::min({lowest[0], lowest[1], lowest[2], lowest[3]});
   block.known = true;
@@ -103,14 +119,16 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
   for (int y = box.top; y < box.bottom; ++y) {
     if (y == box.top || (y - m.top) % side == 0)
       visits = blocksToVisit(middle, m, segment, (y - m.top) & -side, box.left - m.left, box.right - m.left);
-    if (!visits) continue;
+    const Columns covered = covered_[size_t(y - m.top)];
+    if (!visits || covered.from >= covered.end) continue;
     const float down = float(y) - a.y;
     const auto inReach = [&](float row, const Vec3f& end) {
       return way.y != 0 ? a + way * std::clamp(row / way.y, 0.0f, 1.0f) : end;
     };
     const ClipRect part = boxAround(inReach(down - reach, a), inReach(down + reach, b), reach, m);
     const size_t row = size_t(y - m.top) * Mask::pitch(m.width);
-    for (int x = (part.left - m.left) & -4; x < part.right - m.left; x += 4) {
+    const int end = std::min(part.right - m.left, covered.end);
+    for (int x = std::max((part.left - m.left) & -4, covered.from); x < end; x += 4) {
       if (!(visits >> (x / side) & 1)) continue;
       const Packed across = float(x + m.left) - a.x + Packed{0, 1, 2, 3};
       const Packed t = (across * way.x + down * way.y) * perLength2;
@@ -135,18 +153,35 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
   return found;
 }
 
+// Calls four(index, covered) for all that rows have between their covered ends; `covered` has all bits of those pixels.
+template <class F>
+void UnevenMask::forEachFour(const Mask& m, F four) {
+  const size_t pitch = Mask::pitch(m.width);
+  for (size_t y = 0; y < size_t(m.height); ++y)
+    for (size_t at = y * pitch + size_t(covered_[y].from), end = y * pitch + size_t(covered_[y].end); at < end;
+         at += 4) {
+      int bytes;
+      std::memcpy(&bytes, m.rows + at, 4);
+      const __m128i shorts = _mm_unpacklo_epi8(_mm_cvtsi32_si128(bytes), __m128i());
+      four(at, Ints(_mm_unpacklo_epi16(shorts, __m128i())) != 0);
+    }
+}
+
 void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void(const Mask&)> part) {
-  const size_t pixels = Mask::pitch(m.width) * size_t(m.height), segments = middle.ends.size() / 2;
-  std::fill_n(owners_.begin(), pixels + 4, 0u);
-  for (size_t i = 0; i < pixels; ++i) {  // what is not covered takes none
-    distances_[i] = m.rows[i] ? INFINITY : -1;
-    depths_[i] = m.rows[i] ? -INFINITY : INFINITY;
-  }
+  const size_t segments = middle.ends.size() / 2;
+  for (int y = 0, pitch = int(Mask::pitch(m.width)); y < m.height; ++y)
+    covered_[size_t(y)] = coveredOf(m.rows + y * pitch, pitch);
+  const auto ownersAt = [&](size_t at) -> __m128i& { return reinterpret_cast<__m128i&>(owners_[at]); };
+  const Packed endless = _mm_set1_ps(INFINITY), none = _mm_set1_ps(-1);
+  forEachFour(m, [&](size_t at, Ints covered) {  // what is not covered takes none
+    ownersAt(at) = __m128i();
+    _mm_store_ps(&distances_[at], covered ? endless : none);
+    _mm_store_ps(&depths_[at], covered ? -endless : endless);
+  });
   blocks_.fill({});
   const Vec2f centre{float(m.left) + float(m.width) / 2, float(m.top) + float(m.height) / 2};
   const float radius = std::hypot(float(m.width), float(m.height)) / 2 + 1;
-  bool missing = true;
-  for (float reach = middle.reach; missing && reach < 1e30f; reach *= 4) {
+  for (float reach = middle.reach; reach < 1e30f; reach *= 4) {
     // Once some segments in a row took nothing, the next ones are likely to pass by as well.
     constexpr int some = 8;
     Block all{};
@@ -155,15 +190,20 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
       if (idle > some && passesBy(middle, s, centre, radius, all.farthest, all.lowest)) continue;
       idle = findOwners(middle, m, s, reach) ? 0 : idle + 1;
     }
-    missing = false;
-    for (size_t i = 0; i < pixels; ++i) {
-      missing |= m.rows[i] && !owners_[i];
-      if (owners_[i]) distances_[i] = -1, depths_[i] = INFINITY;  // stays
-    }
+    Ints missing{};
+    forEachFour(m, [&](size_t at, Ints covered) { missing |= covered & (Ints(ownersAt(at)) == 0); });
+    if (!_mm_movemask_epi8(__m128i(missing))) break;
+    forEachFour(m, [&](size_t at, Ints) {
+      const Ints owned = Ints(ownersAt(at)) != 0;  // stays
+      _mm_store_ps(&distances_[at], owned ? none : _mm_load_ps(&distances_[at]));
+      _mm_store_ps(&depths_[at], owned ? endless : _mm_load_ps(&depths_[at]));
+    });
     for (Block& block : blocks_) block.known = false;
   }
-  const uint32_t hidden = ownerOf(segments - middle.hidden / 2, Start);
-  for (size_t i = 0; i < pixels; ++i) owners_[i] = m.rows[i] && owners_[i] < hidden ? owners_[i] : 0;
+  if (middle.hidden) {
+    const auto hidden = int(ownerOf(segments - middle.hidden / 2, Start));
+    forEachFour(m, [&](size_t at, Ints) { ownersAt(at) &= __m128i(Ints(ownersAt(at)) < hidden); });
+  }
   // The same pixels get a plane whatever part of a line is painted: rounding leaves lines with one middle in order.
   const ClipRect whole{m.left, m.top, m.left + m.width, m.top + m.height};
   for (int y = m.top & -tile; y < whole.bottom; y += tile)
@@ -175,17 +215,22 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
 void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, int top, const ClipRect& box,
                            FunctionRef<void(const Mask&)> part) {
   uint8_t* const rows = tile_.data() + Mask::beside;
-  const int width = box.right - box.left;
-  const auto indexOf = [&](int y) { return size_t(y - m.top) * Mask::pitch(m.width) + size_t(box.left - m.left); };
+  const int first = box.left - m.left, width = box.right - box.left;
+  const auto indexOf = [&](int y) { return size_t(y - m.top) * Mask::pitch(m.width) + size_t(first); };
+  const auto coveredIn = [&](int y) -> Columns {
+    const Columns covered = covered_[size_t(y - m.top)];
+    return {std::max(covered.from - first, 0), std::min(covered.end - first, width)};
+  };
   const auto take = [&](uint32_t owner, int from) {
     std::fill_n(rows, tile * tile, uint8_t(0));
     for (int y = from; y < box.bottom; ++y) {
       uint32_t* const owners = &owners_[indexOf(y)];
       const uint8_t* const weights = m.rows + indexOf(y);
       uint8_t* const to = rows + (y - top) * tile + box.left - left;
-      for (int x = 0; x < width; x += 4) {
+      const Columns covered = coveredIn(y);
+      for (int x = covered.from; x < covered.end; x += 4) {
         __m128i* const four = reinterpret_cast<__m128i*>(owners + x);
-        const Ints old = Ints(_mm_loadu_si128(four)), same = (old == int(owner)) & (Ints{0, 1, 2, 3} < width - x);
+        const Ints old = Ints(_mm_loadu_si128(four)), same = (old == int(owner)) & (Ints{0, 1, 2, 3} < covered.end - x);
         _mm_storeu_si128(four, __m128i(old & ~same));
         const __m128i shorts = _mm_packs_epi32(__m128i(same), __m128i(same));
         int seen, bytes = _mm_cvtsi128_si32(_mm_packs_epi16(shorts, shorts));
@@ -195,9 +240,11 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
     }
     paintPlane(middle, owner, {rows, left, top, tile, tile, m.z, m.dzdx, m.dzdy}, part);
   };
-  for (int y = box.top; y < box.bottom; ++y)
-    for (int x = 0; x < width; ++x)
+  for (int y = box.top; y < box.bottom; ++y) {
+    const Columns covered = coveredIn(y);
+    for (int x = covered.from; x < covered.end; ++x)
       if (const uint32_t owner = owners_[indexOf(y) + size_t(x)]) take(owner, y);
+  }
 }
 
 void UnevenMask::paintPlane(const LineMiddle& middle, uint32_t owner, Mask m, FunctionRef<void(const Mask&)> part) {

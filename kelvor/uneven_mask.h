@@ -18,6 +18,11 @@ class UnevenMask {
   // Each pixel is as deep as the closest place on the middle, or the upper one where the line runs over itself.
   void paint(const LineMiddle& middle, const Mask& mask, FunctionRef<void(const Mask&)> part);
 
+  // Of a row of a mask, in steps of four.
+  struct Columns {
+    int from, end;
+  };
+
  private:
   static constexpr int tile = 32;  // pixels
   static constexpr int side = 8;   // of a block
@@ -32,12 +37,15 @@ class UnevenMask {
   uint64_t blocksToVisit(const LineMiddle& middle, const Mask& mask, size_t segment, int row, int from, int to);
   void measure(const Mask& mask, int column, int row, Block& block) const;
   Block measure(const Mask& mask);
+  template <class F>
+  void forEachFour(const Mask& mask, F four);
   bool findOwners(const LineMiddle& middle, const Mask& mask, size_t segment, float reach);
   void paintTile(const LineMiddle& middle, const Mask& mask, int left, int top, const ClipRect& box,
                  FunctionRef<void(const Mask&)> part);
   static void paintPlane(const LineMiddle& middle, uint32_t owner, Mask mask, FunctionRef<void(const Mask&)> part);
 
-  // Of each pixel: the place that is the closest, the square of its distance, and its depth.
+  std::array<Columns, mostBytes / 4> covered_;  // of each row: a thin line leaves most of its box free
+  // Of each pixel between them: the place that is the closest, the square of its distance, and its depth.
   alignas(16) std::array<uint32_t, mostBytes + 4> owners_;
   alignas(16) std::array<float, mostBytes> distances_, depths_;
   std::array<Block, mostBytes / (side * side) + mostBytes / 4 / side + 2> blocks_;
