@@ -11,6 +11,7 @@
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
+#include "draw/projection.h"
 #include "draw/rdfx.h"
 
 namespace {
@@ -248,7 +249,8 @@ SoftArea::Raster SoftArea::findRaster() const {
   Vec2f at;
   projectPointsToPixels2d(context_, 1, &origin, &at);
   // A part of the view has pixels of its own alone. In a large one floats tell them worse.
-  const Rect &all = state.viewport, part = state.plotRotated ? all : intersection(all, state.sidePlaneRect);
+  const Rect &all = state.viewport, &page = state.sidePlaneRect;
+  const Rect part = intersection(all, state.plotRotated ? boxOfTurned(state, state.plotInverse, page) : page);
   const Vec2f around{2 + float(all.w) * 1e-6f, 2 + float(all.h) * 1e-6f};
   const float left = float(part.x - all.x), top = float(part.y - all.y);
   const Vec2f corner{(view.xMin - origin.x) * scale[0] + left, (view.yMax - origin.y) * scale[1] - top};
