@@ -108,7 +108,7 @@ TEST_P(Device, HiddenLinesBelowAPageShowInNoTile) {
   rectangle(own, 0xC0C0C0, -60, -50, 120, 100);
   const float paper[] = {1, 1, 1};
   const double corner[] = {0, 0}, size[] = {96, 40};
-  const HDC page = rdw_memoryDC(96, 64, 24, 1);
+  const HDC page = rdw_memoryDC(96, 64, 32, 1);
   rd_assignPlotDC(own.view, page, 96, 64, 96, 64, 1, paper);
   EXPECT_EQ(rd_plotTile(own.view, 0, corner, size), 0);
   EXPECT_LT(pictureOfDC(page).count(0), 30u);  // of 240
