@@ -151,12 +151,15 @@ bool VisibleRegion::areApart(const Shape& a, const Shape& b) const {
 template <class Shape>
 void VisibleRegion::separate(Shapes<Shape>& pieces, Shapes<Shape>& parted) {
   constexpr size_t most = 10000;  // beyond that it takes too long
+  size_t tests = 1 << 20;         // and beyond these
   finder_.boxes.clear(), overlaps_.clear();
   for (size_t i = 0; i < pieces.count; ++i) finder_.boxes.push_back(pieces.items[i].box);
   finder_.visit([&](size_t i, size_t earlier) {
+    if (tests == 0 || overlaps_.size() > most) return;
+    --tests;
     if (!areApart(pieces.items[i].shape, pieces.items[earlier].shape)) overlaps_.push_back({i, earlier});
   });
-  if (overlaps_.empty() || overlaps_.size() > most) return;
+  if (overlaps_.empty() || overlaps_.size() > most || tests == 0) return;
 
   std::ranges::sort(overlaps_);
   parted.count = 0;
