@@ -128,9 +128,9 @@ void DeviceGlib::setViewport(int x, int y, int width, int height) {
   const gpu::Area whole{x, y, width, height};
   projectionChanged_ |= std::exchange(whole_, whole) != whole;
   viewport_ = whole;
-  // Devices know no larger ones.
+  // Devices know no larger ones, and none that is turned inside out.
   constexpr int32_t most = 1 << 13;
-  const bool fits = x >= -most && y >= -most && width <= most - x && height <= most - y;
+  const bool fits = std::min(width, height) >= 0 && std::min(x, y) >= -most && width <= most - x && height <= most - y;
   if (fits || !frame_) return;
   const Rect seen = intersection({x, y, width, height}, {0, 0, frame_->width, frame_->height});
   viewport_ = {seen.x, seen.y, std::max(seen.w, 0), std::max(seen.h, 0)};

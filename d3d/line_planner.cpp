@@ -17,7 +17,7 @@ LinePlanner::~LinePlanner() = default;
 
 void LinePlanner::setPart(const Rect& part, int32_t pageWidth, int32_t pageHeight) {
   const Vec2<int32_t> raster = kelvor_->planLines(*this, part, pageWidth, pageHeight);
-  shift_ = {float(raster.x - part.x), float(raster.y - part.y)};
+  shift_ = {float(raster.x - part.x), float(raster.y - part.y)}, size_ = {part.w, part.h};
 }
 
 void LinePlanner::begin(const PassState& state, DepthOfLines depth, Strokes& out) {
@@ -168,7 +168,7 @@ void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
   }
   p.width = s.lineWidth, p.pattern = s.pattern;
   p.from = colourOf(s, piece.from), p.to = colourOf(s, piece.to);
-  out_->add(p);
+  out_->add(p, size_);
 }
 
 void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor::Disc& disc) {

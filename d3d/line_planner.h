@@ -58,6 +58,7 @@ class LinePlanner final : kelvor::LineReceiver {
   std::vector<Vec3f> widened_;
   std::optional<gpu::Area> scissor_;
   Vec2f shift_;  // from the raster of the page to the part, whole pixels
+  Vec2<int32_t> size_;
 };
 
 }  // namespace d3d

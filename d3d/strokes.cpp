@@ -93,6 +93,12 @@ Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
 }
 
 uint64_t Strokes::coverOf(uint32_t stroke, const View& view) const {
+  if (stroke >> 29 == Piece::kind) {
+    const Piece p = recordOf<Piece>(stroke);
+    const float most = view.viewport[2] * view.viewport[3];
+    const float area = std::fabs((p.x[2] - p.x[0]) * (p.y[3] - p.y[1]) - (p.x[3] - p.x[1]) * (p.y[2] - p.y[0])) / 2;
+    return area > 0 ? uint64_t(std::min(area, most)) : 0;
+  }
   if (stroke >> 29 != Face::kind) return 0;
   const Face f = recordOf<Face>(stroke);
   const auto corner = [&](size_t i) { return Vec3f{f.x[i], f.y[i], f.z[i]}; };

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "d3d/depth_grid.h"
+#include "d3d/pile.h"
 #include "d3d/view.h"
 #include "platform/gpu/gpu.h"
 
@@ -72,9 +73,10 @@ class Strokes {
   bool empty() const { return order_.empty(); }
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
-  void clear() { words_.clear(), order_.clear(), has_ = {}; }
+  void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(); }
   template <class Stroke>
   void add(const Stroke& stroke) {
+    if (Stroke::kind != Piece::kind) pile_.forget();
     note(stroke);
     const size_t at = words_.size();
     words_.resize(at + sizeof stroke / sizeof words_[0]);
@@ -88,6 +90,11 @@ class Strokes {
     std::memcpy(&words_[at], weights, words * sizeof words_[0]);
   }
   void add(const FaceBatch& faces, bool opaque);
+  // Leaves out what is not seen in a picture of this size.
+  void add(const Piece& piece, Vec2<int32_t> picture) {
+    if (piece.from != piece.to) pile_.forget();
+    if (piece.from != piece.to || pile_.add(piece.x, piece.y, piece.from, picture)) add(piece);
+  }
 
   // Whether lines have several colours, which tell what of them comes first.
   bool differ() const;
@@ -138,7 +145,7 @@ class Strokes {
   }
   // What shows through hides what comes later behind it, and what comes after characters goes on under them anyway.
   bool maySwap(uint32_t stroke) const;
-  // About how many pixels a face covers; lines and characters cover few.
+  // About how many pixels a face or a piece of a wide line covers; others cover few.
   uint64_t coverOf(uint32_t stroke, const View& view) const;
   Reach reachOf(uint32_t stroke, const View& view) const;
   // Its depths as seen from a plane with the slope of a character: so those of one string do not hide each other.
@@ -153,6 +160,7 @@ class Strokes {
   } has_;
   size_t loose_ = 0;  // from where on lines may cross at different depths
   DepthGrid grid_;
+  Pile pile_;
 };
 
 }  // namespace d3d

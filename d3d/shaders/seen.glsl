@@ -18,9 +18,9 @@ vec3 surfaceAt(float here, ivec2 at, int axis, float beside) {
   if (!hasAfter) high = low;
   const bool back = beside < 0;
   const float beyond = back ? high : low;
-  float further = beyond;
-  if (back && place + 2 < end) further = depthAt(at + 2 * way) - after;
-  if (!back && place > first + 1) further = before - depthAt(at - 2 * way);
+  const bool hasFurther = back ? place + 2 < end : place > first + 1;
+  const float next = hasFurther ? depthAt(back ? at + 2 * way : at - 2 * way) : 0;
+  const float further = !hasFurther ? beyond : back ? next - after : before - next;
   const float goesOn = min((back ? low : high) * beside, max(beyond * beside, -2 * abs(further * beside)));
   return vec3(goesOn, min(abs(low), abs(high)), abs(beside) < 0.25 ? here : back ? here - low : here + high);
 }
@@ -33,17 +33,19 @@ bool isSeenAt(vec3 p) {
   const float depth = own + here * exp2(-21);
   return depth >= min(x.z, y.z) || depth + x.y + y.y >= here + x.x + y.x;
 }
-// Two of three places a pixel apart decide; `before` and `after` are the pixels to the ends of the line.
-bool isSeen(vec3 p, vec3 way, float before, float after) {
-  const bool here = isSeenAt(p);
-  if (before < 1 && after < 1) return here;
-  if (before < 1 || after < 1) return here && isSeenAt(before < 1 ? p + way : p - way);
-  return here == isSeenAt(p - way) ? here : isSeenAt(p + way);
-}
-// The same along a segment from its joint with another one, whose last place is `last`.
-bool isSeenFromJoint(vec3 p, vec3 way, float before, vec3 last) {
-  const bool here = isSeenAt(p);
-  return here == isSeenAt(before < 1 ? last : p - way) ? here : isSeenAt(p + way);
+// Two of three places a pixel apart decide, and near an end of the line both of two; `before` and `after` are the pixels
+// to its ends. At the joint with another segment the line goes on: there `joint` is its place a pixel before. Software
+// drivers go through both sides of each branch, but leave a loop: so the rule stands there once.
+bool isSeen(vec3 p, vec3 way, float before, float after, bool isJoint, vec3 joint) {
+  const int count = isJoint ? 3 : 1 + int(before >= 1) + int(after >= 1);
+  const vec3 second = before >= 1 ? p - way : isJoint ? joint : p + way;
+  bool seen = false;
+  for (int i = 0; i < count; ++i) {
+    const bool now = isSeenAt(i == 0 ? p : i == 1 ? second : p + way);
+    if (i == 1 && now == seen) break;
+    seen = now && !(i == 1 && count == 2);
+  }
+  return seen;
 }
 
 // The rule of draw/line_depths.h: whether a nearer line runs along here.

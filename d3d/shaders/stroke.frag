@@ -27,8 +27,23 @@ float weightOf(int at, uint flags) {
 // The weight from which on a pixel takes the depth: half of it is covered, and half of its colour new.
 float leastDeep(uint flags) { return max(weightOf(127, flags), 0.5) - exp2(-16); }
 
+// The place on the middle of a line where a pixel asks whether it is seen, the way to the next pixel, and how many there
+// are to both ends. At a joint `other` is the place before.
+struct Foot {
+  vec3 place, way;
+  float before, after;
+  bool isJoint;
+  vec3 other;
+};
+
+// Software drivers go through all kinds of strokes: so this stands once, for all of them.
+bool isWanted(Foot foot) {
+  if (isSeen(foot.place, foot.way, foot.before, foot.after, foot.isJoint, foot.other) == showsHidden) return false;
+  return !asksLines || isBehindLine(foot.place, foot.way, foot.before, foot.after) == showsBehind;
+}
+
 // The pixels that kelvor/raster/line.h steps over; below 0 where it leaves them out.
-float weigh(Thin w) {
+float weigh(Thin w, inout Foot foot) {
   const ivec2 pixel = ivec2(gl_FragCoord.xy);
   const bool flat_ = (w.flags & AlongX) != 0, back = (w.flags & Back) != 0;
   const int u = flat_ ? pixel.x : pixel.y, v = flat_ ? pixel.y : pixel.x, k = back ? w.along - u : u - w.along;
@@ -53,42 +68,32 @@ float weigh(Thin w) {
     middle = float(row) + float(turn) * (float(gone % w.full) / float(w.full) - 0.5);
     rise = float(turn) * float(w.slope) / float(w.full);
   }
-  if (asksMiddle) {
-    const vec2 at = vec2(u, middle), next = vec2(back ? -1 : 1, rise);
-    const vec3 p = vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), way = vec3(flat_ ? next : next.yx, w.dz);
-    const float before = float(k), after = float(n - 1 - k);
-    if (isSeen(p, way, before, after) == showsHidden) return -1;
-    if (asksLines && isBehindLine(p, way, before, after) != showsBehind) return -1;
-  }
+  const vec2 at = vec2(u, middle), next = vec2(back ? -1 : 1, rise);
+  const vec3 p = vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), way = vec3(flat_ ? next : next.yx, w.dz);
+  foot = Foot(p, way, float(k), float(n - 1 - k), false, p);
   if (middleAlone && v != int(floor(middle + 0.5))) return -1;
   return weight;
 }
 
-// Whether a test takes a pixel by its place beside the middle of a line: from, to, and the place before that a joint
-// asks.
-bool isWanted(vec3 middle[3], bool isJoint) {
+// The foot of the pixel on a part of a line: from, to, and the place before that a joint asks.
+Foot footOn(vec3 middle[3], bool isJoint) {
   const vec3 from = middle[0], way = middle[1] - from;
+  const float pixels = max(abs(way.x), abs(way.y)), square = dot(way.xy, way.xy);
+  const float t = square > 0 ? clamp(dot(gl_FragCoord.xy - 0.5 - from.xy, way.xy) / square, 0, 1) : 0;
+  return Foot(from + way * t, way / max(pixels, 1), pixels * t, pixels * (1 - t), isJoint, middle[2]);
+}
+
+bool isOnMiddle(Piece p) {
+  const vec3 from = p.middle[0], way = p.middle[1] - from;
   const vec2 here = gl_FragCoord.xy - 0.5;
-  if (asksMiddle) {  // at the foot of the pixel
-    const float pixels = max(abs(way.x), abs(way.y)), square = dot(way.xy, way.xy);
-    const float t = square > 0 ? clamp(dot(here - from.xy, way.xy) / square, 0, 1) : 0;
-    const vec3 at = from + way * t, pixel = way / max(pixels, 1);
-    const float before = pixels * t, after = pixels * (1 - t);
-    const bool seen = isJoint ? isSeenFromJoint(at, pixel, before, middle[2]) : isSeen(at, pixel, before, after);
-    if (seen == showsHidden) return false;
-    if (asksLines && isBehindLine(at, pixel, before, after) != showsBehind) return false;
-  }
-  if (middleAlone) {
-    const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
-    if (isJoint || way[u] == 0) return false;
-    if (floor(from[1 - u] + way[1 - u] * (here[u] - from[u]) / way[u] + 0.5) != here[1 - u]) return false;
-  }
-  return true;
+  const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
+  if ((p.flags & Joint) != 0 || way[u] == 0) return false;
+  return floor(from[1 - u] + way[1 - u] * (here[u] - from[u]) / way[u] + 0.5) == here[1 - u];
 }
 
 // kelvor/raster/coverage.h. Steps often begin in the very middle of a pixel, which interpolation misses by a little.
 const float noise = 1e-5;
-float weigh(Piece p) {
+float weigh(Piece p, inout Foot foot) {
   const bool isSmooth = (p.flags & Smooth) != 0;
   float weight = 1;
   if (p.pattern != 0) {
@@ -100,8 +105,9 @@ float weigh(Piece p) {
   }
   const float inside = min(place.y, 1 - place.y) * p.width;
   if (isSmooth && p.width >= 1 && inside < 1) weight *= weightOf(clamp(int(inside * 255), 0, 255), p.flags);
-  if (weight <= 0) return -1;
-  return isWanted(p.middle, (p.flags & Joint) != 0) ? weight : -1;
+  if (middleAlone && !isOnMiddle(p)) return -1;
+  foot = footOn(p.middle, (p.flags & Joint) != 0);
+  return weight;
 }
 
 // kelvor/raster/point.cpp.
@@ -113,17 +119,14 @@ float weighDisc(float size, uint flags) {
 }
 
 // kelvor/raster/mask.cpp.
-float weighMask(uint a, out bool isSoft) {
+float weighMask(uint a, out bool isSoft, inout Foot foot) {
   const ivec2 at = ivec2(gl_FragCoord.xy) - ivec2(words[a], words[a + 1]);
   const uint x = uint(at.x), weight = words[a + 16 + uint(at.y) * words[a + 9] + (x >> 2)] >> 8 * (x & 3u) & 255u;
   isSoft = weight < 128;
   if (weight == 0) return -1;
   if (middleAlone) return -1;  // its depths lie a little over its middle: it would hide others in its plane
-  if (asksMiddle) {
-    const vec3 from = vec3(number(a + 10), number(a + 11), number(a + 12));
-    const vec3 to = vec3(number(a + 13), number(a + 14), number(a + 15));
-    if (!isWanted(vec3[](from, to, from), false)) return -1;
-  }
+  const vec3 from = vec3(number(a + 10), number(a + 11), number(a + 12));
+  foot = footOn(vec3[](from, vec3(number(a + 13), number(a + 14), number(a + 15)), from), false);
   return (words[a + 7] & Whole) != 0 ? 1 : float(weight) / 255;
 }
 
@@ -142,19 +145,21 @@ void main() {
   const uint kind = kindOf(stroke), a = wordOf(stroke);
   float weight = 1;
   bool darkens = false, isSoft = false;
+  Foot foot = Foot(vec3(0), vec3(0), 0, 0, false, vec3(0));
   if (kind == ThinKind) {
     const Thin w = thinNow();
-    weight = weigh(w), darkens = (w.flags & Darkens) != 0, isSoft = weight < leastDeep(w.flags);
+    weight = weigh(w, foot), darkens = (w.flags & Darkens) != 0, isSoft = weight < leastDeep(w.flags);
   } else if (kind == PieceKind) {  // its sides darken what is behind them like the rest
     const Piece p = pieceNow();
-    weight = weigh(p), isSoft = weight < leastDeep(p.flags);
+    weight = weigh(p, foot), isSoft = weight < leastDeep(p.flags);
   } else if (kind == DiscKind) {
     const uint flags = words[a + 4];
     weight = weighDisc(number(a + 3), flags), darkens = (flags & Darkens) != 0, isSoft = weight < leastDeep(flags);
   } else if (kind == MaskKind) {
-    weight = weighMask(a, isSoft), darkens = (words[a + 7] & Darkens) != 0;
+    weight = weighMask(a, isSoft, foot), darkens = (words[a + 7] & Darkens) != 0;
   }
   if (!areFaces && (weight <= 0 || (deepAlone && isSoft) || (softAlone && !isSoft))) discard;
+  if (asksMiddle && !isWanted(foot)) discard;
   outColour = darkens ? mix(vec4(1), colour, weight) : vec4(colour.rgb, colour.a * weight);
   outNoFace = uvec2(0);
 }

@@ -161,3 +161,16 @@ static const Scene points{"points", thin, [](Stage& s) {
                             }
                             s.show(v);
                           }};
+// Segments that cover each other by the thousand, then one that leaves them.
+static const Scene scribble{"scribble", {.levels = 4, .beside = false, .others = 1e-3}, [](Stage& s) {
+                              RDView* const v = flat(s, true);
+                              Random random{11};
+                              for (int i = 0; i < 2; ++i) {
+                                std::vector<double> zigzag;
+                                for (int k = 0; k < 2000; ++k)
+                                  zigzag.insert(zigzag.end(), {random(100, 300), random(100 + 80 * i, 300), 0});
+                                zigzag.insert(zigzag.end(), {600, 60.0 + 340 * i, 0});
+                                s.line(v, look(i, 80, i), zigzag);
+                              }
+                              s.show(v);
+                            }};
