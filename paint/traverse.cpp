@@ -458,9 +458,10 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
     const Restore own(clipSet.planeSets, planes);
     const bool icons = record.flags & ElementFlag::HasIcon;  // whose size changes with the view
     const bool kept = entry && !context.openPlanes && !icons;
-    const uint32_t clip =
-        kept ? clipVisibility(view.renderState, *entry)
-             : classifyRangeInClip(view.renderState, icons ? withIcons(record, context) : record, clipSet);
+    uint32_t clip = kept ? clipVisibility(view.renderState, *entry)
+                         : classifyRangeInClip(view.renderState, icons ? withIcons(record, context) : record, clipSet);
+    // Of wide lines beside a filled clip the cursor may find a part.
+    if (clip == Visibility::Outside && context.locate.mode && context.openPlanes) clip = Visibility::Crossing;
     if (clip == Visibility::Outside) return 0;
     context.displayContext->clipMode = clip & cutBit;
     if (clip & cutBit && context.shadowPass == ShadowPass::Volume) seeWholeRange(record, context);
