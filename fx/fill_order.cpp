@@ -240,12 +240,14 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   std::vector<std::vector<uint32_t>> parts(size_t(side * side));
   for (uint32_t i = 0; i < covered.size(); ++i)
     forParts(covered[i].box.low, covered[i].box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(i); });
-  size_t left = size_t(1) << 22;
+  size_t left = size_t(1) << 22, compared = 0;
+  constexpr size_t mostCompared = size_t(1) << 27;
   for (uint32_t i = 0; i < fills_.size(); ++i) {
     const auto& [face, source] = fills_[i];
     const PageBox box = boxOf(face);
     const float nearest = std::max({face.corners[0].z, face.corners[1].z, face.corners[2].z});
     forParts(box.low, box.high, [&](int x, int y) {
+      compared += parts[size_t(y * side + x)].size();
       for (const uint32_t k : parts[size_t(y * side + x)]) {
         Covered& c = covered[k];
         const PageBox both = common(box, c.box);
@@ -258,7 +260,7 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
         if (left > 0) --left, c.overlap += areaOf(both), c.before.push_back(i);
       }
     });
-    if (left == 0) return false;
+    if (left == 0 || compared > mostCompared) return false;
   }
   return true;
 }
