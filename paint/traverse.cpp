@@ -293,11 +293,25 @@ class Traversal {
     const bool seenThrough = texture && (texture->colorBlock ? state_.hiddenLineDisplay && texture->hasAlphaChannel()
                                                              : texture->alphaMode != 0);
     const bool hidesLines = !images && texture && !seenThrough;
-    paintPictures(view_, entry, hidesLines, covered_, [&] { draw(entry, Part::Pictures); });
-    if (covered_) return true;
-    if (fills) {
+    const auto send = [&](bool linesWait, const CoveredPicture* seenPart) {
+      paintPictures(view_, entry, linesWait, seenPart, [&] { draw(entry, Part::Pictures); });
+    };
+    const auto sendOutlines = [&] {
       const Restore sent(context_.fillsSent, true);
       draw(entry, Part::Outlines);
+    };
+    if (covered_) {
+      send(hidesLines, covered_);
+      return true;
+    }
+    if (fills && !images && seenThrough && context_.fx->keepsFills()) {
+      context_.fx->sendLines();  // which show through it
+      sendOutlines();
+      const std::vector<CoveredPicture> seen = context_.fx->sendCoveredFills();
+      send(true, seen.empty() ? nullptr : &seen[0]);
+    } else {
+      send(hidesLines, nullptr);
+      if (fills) sendOutlines();
     }
     if (paths) draw(entry, Part::Paths);
     return true;
