@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "draw/thinning.h"
+#include "resources/symbology.h"
 
 namespace {
 
@@ -193,8 +194,11 @@ bool RDFXImp::joinsSegments(const LineSet& set) const {
   if (!paints()) return exports() && (!set.colours || !context_->look.ownColours);
   constexpr size_t most = 20000;  // beyond that it takes too long
   const Look& look = context_->look;
+  // White-outs look plain, but go the way of the lines that they cover.
+  const MatSymb* const covered = context_->requestedState & state::Background ? context_->symbology : nullptr;
+  const bool joined = covered && (context_->lineStyle || covered->lineRgba[3] > 0);
   return !set.colours && set.points.size() <= most && set.indexCount <= most &&
-         (look.width > 1 || look.style || look.transparent || context_->requestedState & state::Background);
+         (look.width > 1 || look.style || look.transparent || joined);
 }
 
 void RDFXImp::setDeferPolygons(bool on) {

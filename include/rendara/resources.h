@@ -121,7 +121,7 @@ RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
 
 /* The coefficients of diffuse, ambient and specular light are balanced: a sum that would be too dark or too bright is
    scaled. coefficient4 counts in place of `diffuse` where it is larger; coefficient7 is not read. The power of
-   highlights is 1 to 127. Option 1: casts no shadow. */
+   highlights is 1 to 127. Option 1: casts no shadow. Glass that shines hides what is behind it, on devices less. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,

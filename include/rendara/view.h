@@ -364,11 +364,11 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
 
 /* Locating. `point` and `radius` are pixels of the window: a square with sides of twice the radius, and what is up to a
    pixel and a half farther away is found too. Give 0.5 or more: below that parts of thin lines are missed. A large
-   radius makes a fence: it finds all that touches the square, also what is hidden. What lies in a viewlet is found by
-   asking the viewlet, with the same pixels of the window. Points of rd_addPoints and rd_addPointStrip are not found. In
-   wireframe display meshes and solids are found by their edges alone, hidden ones too, shapes also by their fill: to
-   snap to an edge, call rd_viewWireframe before the locate and the mode of the view again after it, without a paint. So
-   the element in front is found, when `ahead` is the direction in which the eye looks:
+   radius makes a fence: it finds all that touches it, hidden or not. What lies in a viewlet is found by asking the
+   viewlet, with the same pixels of the window. Points of rd_addPoints and rd_addPointStrip are not found; textured
+   faces are, also in their holes. In wireframe display meshes and solids are found by their edges alone, hidden ones
+   too, shapes also by their fill: to snap to an edge, call rd_viewWireframe before the locate and the mode of the view
+   again after it, without a paint. So the element in front is found, when `ahead` is the way the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 1, &clip, 0)); rd_popTransClip(view)) {
        rd_pushTransClip(view, clip);            of several clips all, the outermost first
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&

@@ -284,6 +284,13 @@ TEST(Paint, BlanksAndWhitesOut) {
   if (!rd_isContextAccelerated(scene.view))  // whose lines of the world have borders of their own
     scene.element(rd_defineMatSymbExt(red, 0, 0, 0, 3, 3, 0, 0, 0),
                   [&](RDElement* e) { rd_addLineStrip(e, 3, strip); });
+  double curtain[3 * 2 * 41];
+  for (int i = 0; i < 2 * 41; ++i) {
+    const double along = i % 41, p[] = {2 + along * 0.6, 30 + 12 * (i / 41) + std::sin(along * 0.9), 0};
+    std::copy_n(p, 3, curtain + 3 * i);
+  }
+  scene.element(rd_defineMatSymb(blue, 0xFF000000, 1, 0),
+                [&](RDElement* e) { rd_addQuadMesh(e, 41, 2 * 41, curtain, nullptr, nullptr); });
   scene.paint();
   EXPECT_EQ(rd_whiteOut(scene.view, 9), 0);
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u) << "smooth lines leave no trace";
