@@ -102,7 +102,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   // Drawings keep their order anyway, and shadows need the merge.
   const RDRenderState& state = *context->renderState;
   keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.phongDisplay;
-  levels_.clear();
+  levels_.clear(), farthest_ = 1;
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
   resetPasses(), areas_.reset();
@@ -343,8 +343,11 @@ void DeviceGlib::lists(const TessLists& lists) {
 void DeviceGlib::flushFaces() {
   if (faces_.empty()) return;
   const AtExit clear([this] { faces_.clear(); });
-  const bool joined = kind_.pass == d3d::Pass::InOrder && lineGroups_ && (joinLines() || (flushLines(), false));
-  if (joined) return;
+  if (kind_.pass == d3d::Pass::InOrder) {
+    farthest_ = std::min(farthest_, viewOf(kind_).depthOf(faces_.low().z));
+    if (lineGroups_ && joinLines()) return;
+    if (!linesLieBefore()) letPass(farthest_), flushLines();
+  }
   const std::span<const uint16_t> indices = faces_.indices();
   const uint64_t pixels = faces_.cover(viewOf(kind_));
   const size_t portions = 1 + pixels / device_->portionPixels();

@@ -133,6 +133,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   };
   // What is drawn from now on belongs to this pass.
   void enter(d3d::Pass pass);
+  // Faces may come after the lines that wait, and lie as far back as this: they are to go on under soft edges.
+  void letPass(float depth);
+  // Whether all lines that wait hide the faces that were gathered, which can be painted first then.
+  bool linesLieBefore() const;
   // Where strokes go that look like this, or in the present state.
   d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test);
   d3d::Strokes& strokesNow(d3d::LineTest test);
@@ -220,6 +224,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;      // in use
   std::vector<float> levels_;  // of lines that wait
+  float farthest_ = 1;         // depth of the faces that came so far, in their order
   std::vector<Vec3f> listed_;
   bool keepsOrder_ = false, inSpace_ = false;
 

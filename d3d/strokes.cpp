@@ -29,7 +29,8 @@ constexpr auto vertexShaders = familyOf("stroke.vert", vertexCode), pixelShaders
 
 }  // namespace
 
-void Strokes::add(const FaceBatch& faces, bool opaque) {
+void Strokes::add(const FaceBatch& faces, bool opaque, const View& view) {
+  has_.farthest = std::min(has_.farthest, view.depthOf(faces.low().z));
   const std::vector<uint16_t>& i = faces.indices();
   for (size_t k = 0; k < i.size();) {
     const bool quad = k + 6 <= i.size() && i[k + 4] == i[k] && i[k + 5] == i[k + 2];
@@ -144,7 +145,7 @@ bool Strokes::maySwap(uint32_t stroke) const {
     case Disc::kind:
       return recordOf<Disc>(stroke).colour >> 24 == 255;
     case Mask::kind:
-      return false;
+      return recordOf<Mask>(stroke).colour >> 24 == 255;
     default: {
       const Face f = recordOf<Face>(stroke);
       return areOpaque(f.colours[0] & f.colours[1], f.colours[2] & f.colours[3]);
@@ -169,8 +170,10 @@ float Strokes::levelOf(uint32_t stroke, const View& view) const {
       return level(recordOf<Piece>(stroke).z, slopingLine);
     case Disc::kind:
       return recordOf<Disc>(stroke).z;
-    case Mask::kind:
-      return slopingLine;
+    case Mask::kind: {
+      const Mask m = recordOf<Mask>(stroke);
+      return m.dzdx == 0 && m.dzdy == 0 ? m.z : slopingLine;
+    }
     default: {
       const Face f = recordOf<Face>(stroke);
       return level({view.depthOf(f.z[0]), view.depthOf(f.z[1]), view.depthOf(f.z[2]), view.depthOf(f.z[3])},
@@ -180,7 +183,6 @@ float Strokes::levelOf(uint32_t stroke, const View& view) const {
 }
 
 void Strokes::sortByDepth(const View& view) {
-  constexpr float rounding = 0x1p-20f;
   struct Placed {
     uint32_t run;  // of things that may swap, or one that may not
     float level;
@@ -196,7 +198,7 @@ void Strokes::sortByDepth(const View& view) {
     run += stays;
     if (!placed.empty()) {
       placed.back().end = placeOf(stroke);
-      sorted &= run != placed.back().run || level >= placed.back().level - rounding;
+      sorted &= run != placed.back().run || level >= placed.back().level - samePlane;
     }
     placed.push_back({run, level, 0, stroke, words_.size()});
     run += stays;
@@ -205,7 +207,7 @@ void Strokes::sortByDepth(const View& view) {
     // What lies in one plane keeps its order, whatever rounding makes of its depths.
     std::ranges::sort(placed, {}, &Placed::level);
     for (size_t i = 1; i < placed.size(); ++i)
-      placed[i].plane = placed[i - 1].plane + (placed[i].level - placed[i - 1].level > rounding);
+      placed[i].plane = placed[i - 1].plane + (placed[i].level - placed[i - 1].level > samePlane);
     std::ranges::sort(placed, {}, [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); });
     std::vector<uint32_t> words;
     words.reserve(words_.size()), order_.clear();
@@ -222,8 +224,10 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, co
   const bool keepsNearest = test == LineTest::ByDepth && draw.depth.write &&
                             !(draw.depth.stencil && draw.depth.writeMask) &&
                             draw.depth.compare == gpu::Compare::GreaterEqual;
-  loose_ = has_.space && !has_.faces && draw.depth.test ? 0 : order_.size();
-  if (has_.faces && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over) sortByDepth(view);
+  opens_ = keepsNearest && has_.softLines && has_.nearest > next_ + samePlane;
+  const bool inOrder = has_.faces || opens_;
+  loose_ = has_.space && !inOrder && draw.depth.test ? 0 : order_.size();
+  if (inOrder && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over) sortByDepth(view);
 
   // Each takes two triangles. The records of so many fit into what any shader can read.
   const size_t together = std::clamp<size_t>(device.portion() / 2, 1, 0x10000 / 4);  // so that indices reach them all
@@ -240,14 +244,14 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, co
 void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, Vec2<int32_t> pageEnd,
                           size_t first, size_t last) {
   const size_t begin = placeOf(order_[first]), end = last < order_.size() ? placeOf(order_[last]) : words_.size();
-  const size_t records = (end - begin) * sizeof words_[0], order = (last - first) * sizeof order_[0];
+  const size_t records = (end - begin) * sizeof words_[0], count = last - first;
   const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
-  draw.records = device.room(records + order);
+  draw.records = device.room(records + 2 * count * sizeof order_[0]);  // in order, then kind by kind
   if (!draw.records.data) return;
   std::memcpy(draw.records.data, &words_[begin], records);
-  std::transform(order_.begin() + ptrdiff_t(first), order_.begin() + ptrdiff_t(last),
-                 reinterpret_cast<uint32_t*>(draw.records.data + records),
-                 [&](uint32_t stroke) { return stroke - uint32_t(begin); });
+  auto* const order = reinterpret_cast<uint32_t*>(draw.records.data + records);
+  const auto uploaded = [&](uint32_t stroke) { return stroke - uint32_t(begin); };
+  std::transform(order_.begin() + ptrdiff_t(first), order_.begin() + ptrdiff_t(last), order, uploaded);
   const auto use = [&](gpu::Draw& part, Part pixels, Alike alike = Alike::None) {
     part.vertex = &vertexShaders[8 * size_t(pixels) + 32 * size_t(alike)];
     part.pixel = &pixelShaders[size_t(test) + 8 * size_t(pixels) + 32 * size_t(alike)];
@@ -263,13 +267,14 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
     std::memcpy(draw.indices.data + i * sizeof corners, corners, sizeof corners);
   }
 
-  const auto drawPart = [&](size_t from, size_t to, gpu::Draw part) {
-    const int32_t constants[] = {int32_t(end - begin + from - first), 0, pageEnd.x, pageEnd.y};
-    part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * (to - from));
+  const auto drawAt = [&](size_t place, size_t strokes, gpu::Draw part) {
+    const int32_t constants[] = {int32_t(end - begin + place), 0, pageEnd.x, pageEnd.y};
+    part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * strokes);
     if (!part.constants[1].data) return;
     std::memcpy(part.constants[1].data, constants, sizeof constants);
     device.draw(part);
   };
+  const auto drawPart = [&](size_t from, size_t to, const gpu::Draw& part) { drawAt(from - first, to - from, part); };
   // Many faces one after the other take less time alone. Few draws are enough for those at both ends.
   const auto drawInOrder = [&](size_t from, size_t to) {
     constexpr size_t few = 16, many = 500;
@@ -302,31 +307,51 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
     part.depth.write = false, use(part, Part::Soft, has_.alike), drawPart(from, to, part);
   };
   gpu::Draw depths = draw;
-  depths.blend = gpu::Blend::NoColour, use(depths, Part::Deep);
-  if (!has_.characters)
+  depths.blend = gpu::Blend::NoColour, use(depths, Part::Depth);
+  if (!has_.characters && !opens_)
     return draw.blend == gpu::Blend::NoColour ? drawPart(first, last, depths) : drawLines(first, last);
   if (draw.blend == gpu::Blend::NoColour) return drawPart(first, last, depths);
-  depths.targets.colours = {};
 
-  // Characters come without their depths, then those follow: as long as nothing has to go behind one of them.
+  // Characters come without their depths, then those follow: as long as nothing has to go behind one of them. So do
+  // lines before faces behind them that have a draw of their own.
+  const auto isOpen = [&](size_t i) {
+    if (isSoft(order_[i])) return true;
+    return opens_ && i < loose_ && order_[i] >> 29 != Face::kind && levelOf(order_[i], view) > next_ + samePlane;
+  };
   gpu::Draw colours = draw;
   colours.depth.write = false;
+  if (!has_.faces && !has_.characters) use(colours, Part::All, has_.alike), use(depths, Part::Depth, has_.alike);
+  // Of depths the order does not matter: many take less time kind by kind.
+  const auto drawDepths = [&](size_t from, size_t to) {
+    constexpr size_t many = 500;
+    if (to - from < many) return drawPart(from, to, depths);
+    constexpr Alike alike[] = {Alike::Thin, Alike::Pieces, Alike::None, Alike::Faces, Alike::None};
+    size_t place = count + from - first;
+    for (uint32_t kind = 0; kind < std::size(alike); ++kind) {
+      const size_t begins = place;
+      for (size_t i = from; i < to; ++i)
+        if (order_[i] >> 29 == kind) order[place++] = uploaded(order_[i]);
+      gpu::Draw part = depths;
+      use(part, Part::Depth, alike[kind]);
+      if (place > begins) drawAt(begins, place - begins, part);
+    }
+  };
   size_t from = first;
   bool soft = false;
   Mask slope{};
   const auto finish = [&](size_t to) {
     if (from == to) return;
-    soft ? drawPart(from, to, colours), drawPart(from, to, depths) : drawLines(from, to);
+    soft ? drawPart(from, to, colours), drawDepths(from, to) : drawLines(from, to);
     from = to;
   };
   for (size_t i = first; i < last; ++i) {
-    const bool begins = !soft && isSoft(order_[i]);
+    const bool begins = !soft && isOpen(i);
     if (!soft && !begins) continue;
     if (!begins && grid_.add(reachOver(slope, order_[i], view))) continue;
     finish(i);
-    soft = isSoft(order_[i]);
+    soft = isOpen(i);
     if (!soft) continue;
-    slope = recordOf<Mask>(order_[i]);
+    slope = isSoft(order_[i]) ? recordOf<Mask>(order_[i]) : Mask{};
     grid_.begin(picture.width, picture.height), grid_.add(reachOver(slope, order_[i], view));
   }
   finish(last);

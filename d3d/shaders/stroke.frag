@@ -42,8 +42,9 @@ bool isWanted(Foot foot) {
   return !asksLines || isBehindLine(foot.place, foot.way, foot.before, foot.after) == showsBehind;
 }
 
-// The pixels that kelvor/raster/line.h steps over; below 0 where it leaves them out.
-float weigh(Thin w, inout Foot foot) {
+// The pixels that kelvor/raster/line.h steps over; below 0 where it leaves them out. Of two neighbours `isLesser` is the
+// one that is covered less.
+float weigh(Thin w, inout bool isLesser, inout Foot foot) {
   const ivec2 pixel = ivec2(gl_FragCoord.xy);
   const bool flat_ = (w.flags & AlongX) != 0, back = (w.flags & Back) != 0;
   const int u = flat_ ? pixel.x : pixel.y, v = flat_ ? pixel.y : pixel.x, k = back ? w.along - u : u - w.along;
@@ -61,6 +62,7 @@ float weigh(Thin w, inout Foot foot) {
     const float part = middle - float(cell);
     if (v != cell && v != cell + 1) return -1;
     weight = weightOf(int((v == cell ? 1 - part : part) * 255), w.flags);
+    isLesser = (v == cell) != (part <= 0.5);
   } else {
     const uint gone = w.error + uint(k) * w.slope;
     const int row = w.across + turn * int(gone / w.full);
@@ -148,7 +150,9 @@ void main() {
   Foot foot = Foot(vec3(0), vec3(0), 0, 0, false, vec3(0));
   if (kind == ThinKind) {
     const Thin w = thinNow();
-    weight = weigh(w, foot), darkens = (w.flags & Darkens) != 0, isSoft = weight < leastDeep(w.flags);
+    bool isLesser = false;
+    weight = weigh(w, isLesser, foot), darkens = (w.flags & Darkens) != 0;
+    isSoft = depthAlone ? isLesser : weight < leastDeep(w.flags);  // areas that come later break none into dashes
   } else if (kind == PieceKind) {  // its sides darken what is behind them like the rest
     const Piece p = pieceNow();
     weight = weigh(p, foot), isSoft = weight < leastDeep(p.flags);

@@ -255,6 +255,37 @@ TEST_P(Device, SoftEdgesOfLinesLieOverFillsThatComeLater) {
       EXPECT_TRUE(samePicture(paint(rise, fills, true), paint(rise, fills, false))) << rise << " " << fills;
 }
 
+// Also where a text comes between the two, or the fill has a texture, with or without another one in its plane.
+TEST_P(Device, NoPaperShowsBetweenALineAndAFillBehindItThatComesLater) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10},
+               uv[] = {1, 0, 0, 0, 1, 0};
+  const std::vector<uint8_t> grey(3 * 16, 0x80);
+  rd_defineTexture(1, "grey", 4, 4, 0, 2, grey.data()), rd_setFillTexture(1, 1, uv);
+  const RDGlyphRecord box[] = {{0, 0, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {1, 1, 0, 1, 0, 1, {}}};
+  rd_addGlyphToFont(1, 'a', uv + 1, 3, box, 1);
+  enum { Text, Fill, Nothing };
+  for (const int between : {Text, Fill, Nothing}) {
+    BoundView window(96, 64);
+    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+    rd_viewWireframe(window.view, 0, 4 | 8 | 16);
+    rd_setViewAttributes(window.view, 0x800 | rd_getViewAttributes(window.view));
+    const double line[] = {5, 9, 5, 90, 50, 5}, x[] = {9, 0, 0}, y[] = {0, 9, 0};
+    const double corners[] = {0, 0, 0, 96, 0, 0, 96, 64, 0, 0, 64, 0};
+    const uint16_t code = 'a';
+    window.element(rd_defineMatSymb(0, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    window.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      if (between == Text) rd_addTextString(e, 1, 1, 0, &code, corners, x, y, nullptr);
+      if (between == Fill) rd_addShape(e, 3, corners, 1);
+    });
+    window.element(rd_defineMatSymbExt(0x808080, 0x808080, 1, 0, 0, 0, 0, between != Text, 0),
+                   [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    const Picture picture = window.paint();
+    int pale = 0;
+    for (int i = 0; i < 96 * 64; ++i) pale += (picture.at(i % 96, i / 96) & 255) > 0x90;
+    EXPECT_EQ(pale, 0) << between;
+  }
+}
+
 // Its short pieces meet within pixels, and the part lacks the fill.
 TEST_P(Device, ACurveLooksTheSameWithAFillBesideIt) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
