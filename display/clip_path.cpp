@@ -29,10 +29,11 @@ V blended(const V* values, const std::array<size_t, 3>& points, const std::array
   return result;
 }
 
-// Narrows the part of a segment to what lies inside a plane; false when nothing is left. Ends within the tolerance lie
-// on the plane.
-bool narrow(const ClipPlane& plane, const Vec3f& a, const Vec3f& b, double tolerance, double& begin, double& end) {
-  const double da = plane.distance(to<double>(a)), db = plane.distance(to<double>(b));
+// Narrows the part of a segment to what lies inside a plane, or as far beyond it; false when nothing is left. Ends
+// within the tolerance lie on the plane.
+bool narrow(const ClipPlane& plane, const Vec3f& a, const Vec3f& b, double tolerance, double& begin, double& end,
+            double beyond = 0) {
+  const double da = plane.distance(to<double>(a)) + beyond, db = plane.distance(to<double>(b)) + beyond;
   if (da >= -tolerance && db >= -tolerance) return true;
   if (da <= tolerance && db <= tolerance) return false;
   const double t = da / (da - db);
@@ -84,6 +85,14 @@ bool isBeaten(const RDDrawContext& context, const Vec3f& a, const Vec3f& b, cons
   const double area = sides[0] + sides[1] + sides[2], slack = std::abs(area) * 1e-4;
   if (least < -slack && most > slack) return true;
   return dot(cross(q - p, r - p), p) / area * ray.z < locate.hitPoint.z - tolerance;
+}
+
+// A filled clip leaves the cursor all pixels of a wide line that lie in it, also where the middle lies beside it: how
+// far, in pixels.
+float strokeBeside(const RDDrawContext& context) {
+  const bool cutsPixels = !(context.renderState->listAttributes & ListBit::PlaneClips);
+  const MatSymb* const symbology = context.symbology;
+  return context.locate.mode && cutsPixels && symbology && symbology->width > 1 ? symbology->halfWidth : 0;
 }
 
 // Where parts of a segment meet, it goes on.
@@ -222,10 +231,12 @@ void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   FloatBox box{p, p};
   box.add(q);
   const double tolerance = halfPixel(context_, box.max.z);
-  visitPieces(false, box, [&](const VisibleRegion::Piece& piece) {
+  const float stroke = strokeBeside(context_) * 2 * halfPixel(context_, box.min.z);
+  visitPieces(false, box.widened(stroke), [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
-    if (region_.forEachPlane(
-            piece, [&](int32_t, const ClipPlane& plane) { return narrow(plane, p, q, tolerance, begin, end); }))
+    if (region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
+          return narrow(plane, p, q, tolerance, begin, end, plane.bare ? stroke : 0);
+        }))
       visible_.push_back({begin, end});
     return true;
   });

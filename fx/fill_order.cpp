@@ -62,7 +62,8 @@ bool FillOrder::hasColours() const {
 
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
   std::vector<CoveredPicture> pictures;
-  if (std::exchange(inOrder_, true) || !hasColours()) return pictures;
+  if (std::exchange(inOrder_, true)) return pictures;
+  if (!hasColours()) return seenPicture();
   std::vector<Covered> covered = findCovered(pictures);
   if (!findBefore(covered)) {
     dropUnseen();
@@ -74,7 +75,7 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
 }
 
 void FillOrder::sendGlass(const ExportCallbacks& host) {
-  const AtExit sent([this] { clear(); });
+  const AtExit sent([this] { forget(); });
   std::vector<Covered> panes;
   for (uint32_t i = 0; i < fills_.size(); ++i) {
     if (!sources_[fills_[i].source].isGlass) continue;
@@ -90,6 +91,73 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
     if (!foundAll || left < 0) isTangled[fills_[pane.fill].source] = true;
   }
   sendSeen(panes, outlinesInCells(isTangled), host);
+}
+
+void FillOrder::enterLayer(int32_t layer) {
+  if (std::exchange(layer_, layer) != layer) before_.clear(), aroundBefore_.clear();
+}
+
+void FillOrder::forget() {
+  std::erase_if(fills_, [&](const Fill& fill) { return sources_[fill.source].isGlass; });
+  constexpr size_t most = size_t(1) << 22;
+  if (before_.empty() || before_.size() + fills_.size() > most)
+    before_ = std::move(fills_), aroundBefore_.clear();
+  else
+    before_.insert(before_.end(), fills_.begin(), fills_.end());
+  sources_.clear(), fills_.clear();
+}
+
+std::vector<CoveredPicture> FillOrder::seenPicture() {
+  if (fills_.empty() || !sources_[0].picture) return {};
+  PageBox all;
+  float farthest = PageBox::endless;
+  for (const Fill& fill : fills_)
+    for (const Vec3f& p : fill.face.corners) all.add({p.x, p.y}), farthest = std::min(farthest, p.z);
+  constexpr uint32_t other = 0, own = 1;
+  std::vector<Fill> fills;
+  for (size_t i = aroundBefore_.empty() ? 0 : aroundBefore_.back().end, first = i; i < before_.size(); ++i) {
+    const auto& [face, source] = before_[i];
+    if (i == first || source != before_[i - 1].source) aroundBefore_.push_back({{}, -PageBox::endless, 0});
+    Around& around = aroundBefore_.back();
+    around.end = i + 1;
+    for (const Vec3f& p : face.corners) around.box.add({p.x, p.y}), around.nearest = std::max(around.nearest, p.z);
+  }
+  const auto mayHide = [&](const PageBox& box, float nearest) {
+    const PageBox both = common(box, all);
+    return nearest > farthest && both.low.x <= both.high.x && both.low.y <= both.high.y;
+  };
+  size_t first = 0;
+  for (const Around& around : aroundBefore_) {
+    for (size_t i = mayHide(around.box, around.nearest) ? first : around.end; i < around.end; ++i) {
+      const PageFace& face = before_[i].face;
+      const float nearest = std::max({face.corners[0].z, face.corners[1].z, face.corners[2].z});
+      if (mayHide(boxOf(face), nearest)) fills.push_back({face, other});
+    }
+    first = around.end;
+  }
+  if (fills.empty()) return {};
+  for (const Fill& fill : fills_) fills.push_back({fill.face, own});
+
+  const PageCells page(fills, [](uint32_t) { return true; });
+  std::vector<Cell> cells;
+  std::vector<CellPlace> seen;
+  const auto isOwn = [&](uint32_t i) { return i != none && fills[i].source == own; };
+  for (const PageCells::Tile& tile : page.tiles) {
+    if (tile.fills.empty() || !isOwn(tile.fills.back())) continue;
+    page.clear(tile, cells);
+    page.paint(tile, tile.fills, cells);
+    for (int32_t i = 0; i < tile.box.w * tile.box.h; ++i) {
+      const int32_t x = i % tile.box.w, y = i / tile.box.w;
+      const Cell* const cell = &cells[tile.cellAt(x, y)];
+      bool isSeen = isOwn(cell->nearest);
+      // Its border reaches into the cells around.
+      for (int32_t k = 0; k < 9 && !isSeen && !isOwn(cell->last); ++k)
+        isSeen = isOwn(cell[(k / 3 - 1) * tile.pitch() + k % 3 - 1].nearest);
+      if (isSeen) seen.push_back({tile.box.x + x, tile.box.y + y});
+    }
+  }
+  if (seen.empty()) return {{sources_[0].picture, sources_[0].clipSet, {}, page.size, {}}};
+  return {pictureOf(sources_[0], page, seen)};
 }
 
 // As many as there are crossings of those before it, about.
@@ -202,9 +270,15 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
         }
         if (found) ofPictures[source].push_back(place);
       } else if (isCovered(*cell)) {
-        uint32_t& known = places[cell->nearest];
-        if (known == none) known = uint32_t(covered.size()), covered.push_back({cell->nearest, {}, {}});
-        addTo(covered[known].box, place);
+        // What covers it may fill a part of the pixels around, too.
+        for (int32_t k = 0; k < 9; ++k) {
+          const int32_t right = k % 3 - 1, up = k / 3 - 1;
+          const uint32_t fill = cell[up * tile.pitch() + right].nearest;
+          if (fill == none || fills_[fill].source != source) continue;
+          uint32_t& known = places[fill];
+          if (known == none) known = uint32_t(covered.size()), covered.push_back({fill, {}, {}});
+          addTo(covered[known].box, {place.x + right, place.y + up});
+        }
       }
     }
   }
@@ -240,12 +314,14 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   std::vector<std::vector<uint32_t>> parts(size_t(side * side));
   for (uint32_t i = 0; i < covered.size(); ++i)
     forParts(covered[i].box.low, covered[i].box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(i); });
-  size_t left = size_t(1) << 22;
+  size_t left = size_t(1) << 22, compared = 0;
+  constexpr size_t mostCompared = size_t(1) << 27;
   for (uint32_t i = 0; i < fills_.size(); ++i) {
     const auto& [face, source] = fills_[i];
     const PageBox box = boxOf(face);
     const float nearest = std::max({face.corners[0].z, face.corners[1].z, face.corners[2].z});
     forParts(box.low, box.high, [&](int x, int y) {
+      compared += parts[size_t(y * side + x)].size();
       for (const uint32_t k : parts[size_t(y * side + x)]) {
         Covered& c = covered[k];
         const PageBox both = common(box, c.box);
@@ -258,7 +334,7 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
         if (left > 0) --left, c.overlap += areaOf(both), c.before.push_back(i);
       }
     });
-    if (left == 0) return false;
+    if (left == 0 || compared > mostCompared) return false;
   }
   return true;
 }

@@ -1,6 +1,7 @@
 // The fills of vector output as they were sent: element after element. No such order is right for solids that reach
 // through each other. Where a fill has covered one that is in front, that one is sent once more, as far as it is seen.
-// Glass waits for all this: it comes last, and only where nothing is in front of it.
+// Glass waits for all this: it comes last, and only where nothing is in front of it. Pictures that one sees through
+// come in their turn, and only there, too.
 #pragma once
 
 #include <cstddef>
@@ -28,14 +29,15 @@ class FillOrder {
 
   // A convex polygon that the host has got, but for glass. Points are pixels of the page with their seenDepth.
   void add(const Source& source, std::span<const Vec3f> corners);
-  // Pictures that are covered too early are returned.
+  // Pictures that are covered too early are returned; of one that came alone, to be sent after this, what earlier fills
+  // of its layer leave, when they hide any of it.
   std::vector<CoveredPicture> sendCovered(const ExportCallbacks& host);
-  // Forgets all fills.
+  // Keeps of all fills only what may hide later pictures.
   void sendGlass(const ExportCallbacks& host);
   size_t size() const { return fills_.size(); }
   // Forgets fills that the page neither shows nor should.
   void dropUnseen();
-  void clear() { *this = {}; }
+  void enterLayer(int32_t layer);
 
  private:
   // A fill that is to be sent in this box.
@@ -47,6 +49,8 @@ class FillOrder {
     float work() const;            // to cut them out
   };
 
+  void forget();
+  std::vector<CoveredPicture> seenPicture();
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
   PageCells solidCells() const;
@@ -60,5 +64,14 @@ class FillOrder {
 
   std::vector<Source> sources_;
   std::vector<PageCells::Fill> fills_;
+  // What was forgotten of the layer, and around what came from one source.
+  struct Around {
+    PageBox box;
+    float nearest;
+    size_t end;
+  };
+  std::vector<PageCells::Fill> before_;
+  std::vector<Around> aroundBefore_;  // up to the last picture
+  int32_t layer_ = 0;
   bool inOrder_ = false;  // what was covered too early has been sent
 };

@@ -77,6 +77,7 @@ bool VectorSink::isGlass() const {
 void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   const ExportCallbacks& host = context_->renderState->exports;
   if (!keepsFills() || (context_->look.transparent && !isGlass())) return;
+  fills_.enterLayer(context_->depthOffset);
   batch.order = &fills_;
   batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isGlass()};
   if (isGlass() && host.curves) batch.cover = &hidden_.glass;

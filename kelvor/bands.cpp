@@ -113,6 +113,9 @@ uint16_t Bands::number(Kept& kept) {
   Batch& b = *current_;
   b.draws.push_back(d);
   Draw& copy = b.draws.back();
+  constexpr size_t ahead = 3;  // see ItemList::add
+  if (b.draws.size() + ahead <= Batch::mostDraws)
+    takeToWrite(reinterpret_cast<const std::byte*>(b.draws.data() + b.draws.size() + ahead - 1), sizeof(Draw));
   if (discs) copy.disc.weights = const_cast<float*>(b.extra(d.disc.weights, discs));
   if (d.state.pattern) copy.state.patternSteps = b.extra(d.state.patternSteps, patternSteps);
   if (d.state.texture) copy.state.texture = b.extra(d.state.texture, 1);

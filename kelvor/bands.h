@@ -28,8 +28,9 @@ class Bands final : public Waiting {
     const Draw& operator*() const { return draw_; }
     const Draw* operator->() const { return &draw_; }
     void set(const Draw& draw) {
-      if (!(draw == draw_)) draw_ = draw, batch_ = 0;
+      if (!(draw == draw_)) change() = draw;
     }
+    Draw& change() { return batch_ = 0, draw_; }
 
    private:
     friend Bands;

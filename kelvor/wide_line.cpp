@@ -28,12 +28,12 @@ ClipRect reach(std::span<const PieceCorner> corners, const ClipRect& clip) {
 
 void WideLineBuilder::begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask,
                             int patternScale) {
-  const Look look{state, features, mask, textured, patternScale};
-  if (look == look_) return;
-  const bool alike = features == look_.features && state.target == look_.state.target;
-  look_ = look;
+  const Style style{features, mask, textured, patternScale};
+  if (state == state_ && style == style_) return;
+  const bool alike = features == style_.features && state.target == state_.target;
+  state_ = state, style_ = style;
   textured_ = textured, coloured_ = features.colour == Colour::Vertex, shaped_ = textured || coloured_;
-  Draw soft = *soft_;
+  Draw& soft = soft_.change();
   soft.state = state;
   if (!alike) soft.setFills(features);
   if (state.smoothed) soft.state.lineWidth += 1;  // half of each fading side lies beside the line
@@ -47,16 +47,15 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
     soft.state.pattern = substituteVariant(mask);
     soft.state.patternSteps = state.smoothed ? softSteps_ : hardSteps_;
   }
-  soft_.set(soft), hasHard_ = false;
+  hasHard_ = false;
 }
 
 // Few draws have level segments.
 Bands::Kept& WideLineBuilder::hard() {
   if (std::exchange(hasHard_, true)) return hard_;
-  Draw draw = *soft_;
-  draw.state.smoothed = false, draw.state.lineWidth = look_.state.lineWidth;
+  Draw& draw = hard_.change() = *soft_;
+  draw.state.smoothed = false, draw.state.lineWidth = state_.lineWidth;
   if (draw.state.pattern) draw.state.patternSteps = hardSteps_;
-  hard_.set(draw);
   return hard_;
 }
 
@@ -67,7 +66,7 @@ void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner
 void WideLineBuilder::reset(bool strip) { strip_ = strip, pieces_.reset(strip); }
 
 bool WideLineBuilder::addStrip(std::span<const Vec3f> places, bool closed) {
-  const bool scaled = look_.mask && (look_.patternScale > 1 || soft_->state.useScaledPattern);
+  const bool scaled = style_.mask && (style_.patternScale > 1 || soft_->state.useScaledPattern);
   if (shaped_ || scaled || !std::ranges::all_of(places, [](const Vec3f& p) { return isFinite(p); })) return false;
   return bands_.strip(!strip_ && WidePieces::isLevel(places[0], places[1]) ? hard() : soft_, places, closed);
 }

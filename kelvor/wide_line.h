@@ -46,18 +46,18 @@ class WideLineBuilder {
   void paintPart(Bands::Kept& draw, const SegmentPart& part, std::span<const PieceCorner> quad, const Corner& from,
                  const Corner& to);
 
-  // What a draw begins with: most begin as the last one did.
-  struct Look {
-    KelvorDrawState state;
+  struct Style {
     Features features;
     uint32_t mask = 0;
     bool textured = false;
     int patternScale = 0;
-    bool operator==(const Look&) const = default;
+    bool operator==(const Style&) const = default;
   };
 
   Bands& bands_;
-  Look look_;
+  // What the last draw began with: most begin as it did.
+  KelvorDrawState state_;
+  Style style_;
   Bands::Kept soft_, hard_;  // the second one without smoothed sides and dashes: use hard()
   bool hasHard_ = false;
   bool textured_ = false, shaped_ = false, coloured_ = false, strip_ = false;

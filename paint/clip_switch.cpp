@@ -2,6 +2,7 @@
 
 #include "paint/clip_switch.h"
 
+#include "base/cut_polygon.h"
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/cache.h"
@@ -99,6 +100,17 @@ bool addPlanes(RDView& view, std::span<const Vec3f> faces) {
   return true;
 }
 
+// Whether one of these triangles shows in the part of the view to which its side planes limit it.
+bool showsAny(const RDRenderState& view, std::span<const Vec3f> triangles) {
+  for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
+    std::vector<Vec3f> face(triangles.begin(), triangles.begin() + 3);
+    for (size_t side = 0; side < 4; ++side)
+      face = cutPolygon(face, [&](const Vec3f& p) { return float(distance(view.planes[side], p)); });
+    if (!face.empty()) return true;
+  }
+  return false;
+}
+
 // Within those that are open. False when nothing is seen through it.
 bool openClip(RDView& view, ClipSetEntry& clip, OpenClip::Form form) {
   RDDrawContext& context = view.drawContext;
@@ -111,7 +123,8 @@ bool openClip(RDView& view, ClipSetEntry& clip, OpenClip::Form form) {
       if (cacheOfElement(clip.clip->definingElement)) drawRecords(view, clip.clip->definingElement);
     });
   } else if (const std::vector<Vec3f> faces = clipFaces(view, clip); !faces.empty()) {
-    shows = form == OpenClip::Area || addPlanes(view, faces);
+    const bool nearCursor = !context.locate.mode || showsAny(view.renderState, faces);
+    shows = form == OpenClip::Area || (nearCursor && addPlanes(view, faces));
     if (form == OpenClip::Area) context.glib->beginClipArea(faces);
   }
   if (!shows) context.openClips.pop_back();

@@ -293,11 +293,25 @@ class Traversal {
     const bool seenThrough = texture && (texture->colorBlock ? state_.hiddenLineDisplay && texture->hasAlphaChannel()
                                                              : texture->alphaMode != 0);
     const bool hidesLines = !images && texture && !seenThrough;
-    paintPictures(view_, entry, hidesLines, covered_, [&] { draw(entry, Part::Pictures); });
-    if (covered_) return true;
-    if (fills) {
+    const auto send = [&](bool linesWait, const CoveredPicture* seenPart) {
+      paintPictures(view_, entry, linesWait, seenPart, [&] { draw(entry, Part::Pictures); });
+    };
+    const auto sendOutlines = [&] {
       const Restore sent(context_.fillsSent, true);
       draw(entry, Part::Outlines);
+    };
+    if (covered_) {
+      send(hidesLines, covered_);
+      return true;
+    }
+    if (fills && !images && seenThrough && context_.fx->keepsFills()) {
+      context_.fx->sendLines();  // which show through it
+      sendOutlines();
+      const std::vector<CoveredPicture> seen = context_.fx->sendCoveredFills();
+      send(true, seen.empty() ? nullptr : &seen[0]);
+    } else {
+      send(hidesLines, nullptr);
+      if (fills) sendOutlines();
     }
     if (paths) draw(entry, Part::Paths);
     return true;
@@ -458,9 +472,10 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
     const Restore own(clipSet.planeSets, planes);
     const bool icons = record.flags & ElementFlag::HasIcon;  // whose size changes with the view
     const bool kept = entry && !context.openPlanes && !icons;
-    const uint32_t clip =
-        kept ? clipVisibility(view.renderState, *entry)
-             : classifyRangeInClip(view.renderState, icons ? withIcons(record, context) : record, clipSet);
+    uint32_t clip = kept ? clipVisibility(view.renderState, *entry)
+                         : classifyRangeInClip(view.renderState, icons ? withIcons(record, context) : record, clipSet);
+    // Of wide lines beside a filled clip the cursor may find a part.
+    if (clip == Visibility::Outside && context.locate.mode && context.openPlanes) clip = Visibility::Crossing;
     if (clip == Visibility::Outside) return 0;
     context.displayContext->clipMode = clip & cutBit;
     if (clip & cutBit && context.shadowPass == ShadowPass::Volume) seeWholeRange(record, context);

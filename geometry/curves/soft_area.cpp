@@ -182,9 +182,9 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
   if (perspective && inSpace) width *= growth(*std::ranges::max_element(middle_, {}, &Vec3f::z));
   isEven_ = findPlane(width, eye), level_ = 0;
   if (perspective) {
+    level_ = middle_[0].z - dot(slope_, Vec2f{middle_[0].x, middle_[0].y});
     isEven_ = isEven_ && facesPlane();
-    if (!isEven_) slope_ = {};
-    if (isEven_) level_ = middle_[0].z - dot(slope_, Vec2f{middle_[0].x, middle_[0].y});
+    if (!isEven_) slope_ = {}, level_ = 0;
   }
   if (!isEven_) joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
   Raster raster = findRaster();
@@ -223,13 +223,19 @@ Vec3f SoftArea::onPlane(const Vec3f& p) const {
   return level_ != 0 ? p * (level_ / (p.z - dot(slope_, Vec2f{p.x, p.y}))) : p;
 }
 
-// Whether that plane is not seen so much from its side that rounding would lose places on it.
+// Whether that plane is not seen so much from its side that rounding would lose places on it, and lies before the eye
+// in the whole box around the area, which back ends look at.
 bool SoftArea::facesPlane() const {
-  return std::ranges::all_of(points_, [&](const Vec3f& point) {
+  const Vec3f first = onPlane(onPicture(points_[0]));
+  FloatBox box{first, first};
+  for (const Vec3f& point : points_) {
     const Vec3f p = onPicture(point);
     const float steeper = 1 - dot(slope_, Vec2f{p.x, p.y}) / p.z;
-    return steeper > 1.0f / 16 && steeper < 16;
-  });
+    if (!(steeper > 1.0f / 16 && steeper < 16)) return false;
+    box.add(onPlane(p));
+  }
+  const Vec2f nearest{slope_.x > 0 ? box.max.x : box.min.x, slope_.y > 0 ? box.max.y : box.min.y};
+  return level_ + dot(slope_, nearest) < box.max.z / 16;
 }
 
 Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {

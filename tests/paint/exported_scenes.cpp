@@ -206,6 +206,63 @@ TEST(ExportedScenes, ATexturedWallHidesAllOfWhatIsBehind) {
   EXPECT_EQ(strayColours(exported, painted), 0);
 }
 
+// An alcove with a near wall and a far one, both of one element, and something between them.
+TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
+  Drawing alcove(120, 90);
+  const Shape far = rectangle(2, -40, 10, 10, 110, 80), near = rectangle(2, 40, 10, 10, 60, 80);
+  alcove.element(rd_defineMatSymb(0x0000FF, 0x0000FF, 1, 0),
+                 [&](RDElement* e) { rd_addShape(e, 4, far.data(), 1), rd_addShape(e, 4, near.data(), 1); });
+  uint32_t leaves[256];
+  for (uint32_t i = 0; i < 256; ++i) leaves[i] = (i / 128 + i / 8) % 2 ? 0xFF00C000 : 0;
+  rd_defineTexture(1, nullptr, 16, 16, 1, 7, leaves);
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "leaves", 0);
+  const double uv[] = {1 / 40.0, 0, 0, 0, 1 / 40.0, 0};
+  rd_setRenderTexture(1, 1, 0, uv, 2, 1);
+  const Shape plant = rectangle(2, 0, 20, 20, 100, 70);
+  alcove.element(rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, 1),
+                 [&](RDElement* e) { rd_addShape(e, 4, plant.data(), 1); });
+  const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(alcove.view, eye, ahead, up, -60, 60, -45, 45, 1, 200, 1, 0);
+  rd_viewSmooth(alcove.view, 0, 4 | 8 | 32);
+  alcove.paint(), rd_paintLast(alcove.view, 9, nullptr, nullptr);
+  const Picture painted = alcove.picture(), exported = exportedPicture(alcove, true, true);
+  if (const char* folder = std::getenv("PICTURES"))
+    painted.writePng(std::string(folder) + "/alcove-painted.png"),
+        exported.writePng(std::string(folder) + "/alcove-exported.png");
+  EXPECT_GT(painted.count(0x00C000), 500u);
+  for (const int x : {30, 50, 70, 90})
+    for (const int y : {40, 60}) EXPECT_EQ(exported.at(x, y), painted.at(x, y)) << x << ", " << y;
+}
+
+// Viewers with smooth borders show what lies in a part of a pixel.
+TEST(ExportedScenes, NoRimIsLeftOfWhatTheNearWallHides) {
+  Drawing alcove(120, 90);
+  alcove.element(rd_defineMatSymb(0x0000FF, 0x0000FF, 1, 0), [&](RDElement* e) {
+    for (const Shape& part :
+         {rectangle(2, -40, 10, 10, 110, 80), rectangle(2, 40, 10, 10, 49.3, 80), rectangle(2, 40, 49.3, 10, 110, 80)})
+      rd_addShape(e, 4, part.data(), 1);
+  });
+  const Shape pot = rectangle(2, 0, 20, 20, 49.6, 70);
+  alcove.element(rd_defineMatSymb(0x00C000, 0x00C000, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, pot.data(), 1); });
+  const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(alcove.view, eye, ahead, up, -60, 60, -45, 45, 1, 200, 1, 0);
+  rd_viewSmooth(alcove.view, 0, 32);
+  rd_assignPlot(alcove.view, 120, 90, 0, 0, 0, 0, 0, 0, 1, 120, 90, nullptr);
+  static uint32_t fill, seen;
+  const RDExportPath polygons = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+    bool inside = false;  // 49.45, 45
+    for (const std::vector<Vec2f>& loop : linesOfPath(count, ops, points))
+      for (size_t i = 0, j = loop.size() - 1; i < loop.size(); j = i++)
+        if (const Vec2f a = loop[j], b = loop[i]; (a.y > 45.2f) != (b.y > 45.2f))
+          inside ^= a.x + (b.x - a.x) * (45.2f - a.y) / (b.y - a.y) > 49.45f;
+    if (inside) seen = fill;
+  };
+  rd_paintExportPlot2(
+      alcove.view, 0, nullptr, nullptr, [](uint32_t, uint32_t f, int32_t, uint32_t, int32_t, int32_t) { fill = f; },
+      nullptr, polygons, nullptr, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(seen, 0x0000FFu);
+}
+
 // To cut each face at all others would take seconds.
 TEST(ExportedScenes, AHeapOfGlassWhoseFacesReachThroughEachOther) {
   Drawing heap(240, 180);

@@ -83,6 +83,23 @@ TEST_F(Locate, findsWideLinesWhereTheyArePainted) {
   }
 }
 
+// A filled clip leaves pixels of a wide line whose middle lies beside it.
+TEST_F(Locate, findsWideLinesWhereAFilledClipShowsThem) {
+  rd_defineTransClipFill(scene.view, 1, 0, nullptr, 0, scene.makeSquare(0, 20, 4, 20));
+  rd_pushTransClip(scene.view, 1);
+  const double ends[] = {4, 28, 0, 60, 28, 0};
+  RDElement* const line =
+      scene.element(rd_defineMatSymb(red, red, 14, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  rd_popAll(scene.view);
+  const Picture picture = scene.paint();
+  EXPECT_NE(picture.at(30, 22), seenWhite);
+  const int places[][2] = {{30, 22}, {30, 17}, {30, 27}, {16, 22}, {44, 22}};
+  for (const auto& [x, y] : places) {
+    rd_bookmark(scene.view, 0, 0);
+    EXPECT_EQ(find(x, y, 0.5) == line, picture.at(x, y) != seenWhite) << x << ' ' << y;
+  }
+}
+
 // In wireframe display a fill has no outline unless that is asked for, or waits for a later pass.
 TEST_F(Locate, findsAreasWithTheOutlineThatIsPainted) {
   const struct {

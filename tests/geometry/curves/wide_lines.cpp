@@ -221,6 +221,25 @@ TEST(Lines, AreWholeInTheirFaceWithFinishesAndDashes) {
     }
 }
 
+// The box around a part of it, in its plane, reaches behind the eye.
+TEST(Lines, AreWholeWithFinishesWhereTheirPlanePassesCloseToTheEye) {
+  rd_defineLineFinishes(15, 4, 4, 1);
+  const double eye[] = {0, 0, 0}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0}, start = 1, sweep = 2 * M_PI;
+  const double centre[] = {43, -4, -237}, along[] = {-0.25, -0.94, -0.25}, across[] = {0.3, 0.17, -0.94};
+  const auto inkWith = [&](int style) {
+    BoundView bound(300, 240);
+    rd_defineCamera(bound.view, eye, ahead, up, -150, 150, -120, 120, 25, 900, 300, 1);
+    bound.element(rd_defineMatSymbExt(0, 0, 3, 0, 0, 0, 0, style, 0), [&](RDElement* e) {
+      rd_addArcEllipse(e, centre, nullptr, along, across, 125, 147, &start, &sweep, 0);
+    });
+    const Picture picture = bound.paint();
+    return picture.pixels.size() - picture.count(0xFFFFFF);
+  };
+  const size_t plain = inkWith(0);
+  EXPECT_GT(plain, 1500u);
+  EXPECT_GE(inkWith(15), plain);
+}
+
 TEST(Lines, WithoutLengthAreDots) {
   const double line[] = {20.5, 20.5, 0, 20.5, 20.5, 0};
   rd_defineLineFinishes(14, 4, 4, 1);  // round
