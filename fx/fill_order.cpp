@@ -62,8 +62,12 @@ bool FillOrder::hasColours() const {
 
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
   std::vector<CoveredPicture> pictures;
-  if (std::exchange(inOrder_, true)) return pictures;
-  if (!hasColours()) return seenPicture();
+  if (std::exchange(inOrder_, true) || fills_.empty()) return pictures;
+  const Source& first = sources_[fills_[0].source];
+  if (first.isSeenThrough && fills_[0].source == fills_.back().source) return seenPicture();
+  if (!hasColours()) return pictures;
+  recall();
+  const AtExit sent([this] { dropRecalled(); });
   std::vector<Covered> covered = findCovered(pictures);
   if (!findBefore(covered)) {
     dropUnseen();
@@ -76,12 +80,12 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
 
 void FillOrder::sendGlass(const ExportCallbacks& host) {
   const AtExit sent([this] { forget(); });
+  const auto isPane = [&](const Fill& fill) { return sources_[fill.source].isGlass; };
+  if (std::ranges::none_of(fills_, isPane)) return;
+  recall();
   std::vector<Covered> panes;
-  for (uint32_t i = 0; i < fills_.size(); ++i) {
-    if (!sources_[fills_[i].source].isGlass) continue;
-    panes.push_back({i, boxOf(fills_[i].face), {}});
-  }
-  if (panes.empty()) return;
+  for (uint32_t i = 0; i < fills_.size(); ++i)
+    if (isPane(fills_[i])) panes.push_back({i, boxOf(fills_[i].face), {}});
   const bool foundAll = findBefore(panes);
   // What takes too long to cut, for hundreds of faces reach through each other, gets an outline that follows the cells.
   std::vector<bool> isTangled(sources_.size());
@@ -94,54 +98,83 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
 }
 
 void FillOrder::enterLayer(int32_t layer) {
-  if (std::exchange(layer_, layer) != layer) before_.clear(), aroundBefore_.clear();
+  if (layer != layer_) *this = {};
+  layer_ = layer;
 }
 
 void FillOrder::forget() {
+  dropRecalled();
   std::erase_if(fills_, [&](const Fill& fill) { return sources_[fill.source].isGlass; });
   constexpr size_t most = size_t(1) << 22;
   if (before_.empty() || before_.size() + fills_.size() > most)
     before_ = std::move(fills_), aroundBefore_.clear();
   else
     before_.insert(before_.end(), fills_.begin(), fills_.end());
-  sources_.clear(), fills_.clear();
+  fills_.clear();
 }
 
-std::vector<CoveredPicture> FillOrder::seenPicture() {
-  if (fills_.empty() || !sources_[0].picture) return {};
-  PageBox all;
-  float farthest = PageBox::endless;
-  for (const Fill& fill : fills_)
-    for (const Vec3f& p : fill.face.corners) all.add({p.x, p.y}), farthest = std::min(farthest, p.z);
-  constexpr uint32_t other = 0, own = 1;
-  std::vector<Fill> fills;
-  for (size_t i = aroundBefore_.empty() ? 0 : aroundBefore_.back().end, first = i; i < before_.size(); ++i) {
-    const auto& [face, source] = before_[i];
-    if (i == first || source != before_[i - 1].source) aroundBefore_.push_back({{}, -PageBox::endless, 0});
-    Around& around = aroundBefore_.back();
-    around.end = i + 1;
-    for (const Vec3f& p : face.corners) around.box.add({p.x, p.y}), around.nearest = std::max(around.nearest, p.z);
+// Around a few fills each, which came one after the other and so lie near each other as a rule.
+void FillOrder::addAround(std::span<const Fill> fills, size_t first, std::vector<Around>& around) {
+  for (size_t i = first; i < fills.size(); ++i) {
+    const auto& [face, source] = fills[i];
+    if ((i - first) % 64 == 0 || source != fills[i - 1].source)
+      around.push_back({{}, PageBox::endless, -PageBox::endless, 0});
+    Around& last = around.back();
+    last.end = i + 1;
+    for (const Vec3f& p : face.corners)
+      last.box.add({p.x, p.y}), last.farthest = std::min(last.farthest, p.z),
+                                last.nearest = std::max(last.nearest, p.z);
   }
-  const auto mayHide = [&](const PageBox& box, float nearest) {
-    const PageBox both = common(box, all);
-    return nearest > farthest && both.low.x <= both.high.x && both.low.y <= both.high.y;
+}
+
+// What was forgotten and may lie before one of the fills.
+std::vector<Fill> FillOrder::findAhead() {
+  std::vector<Fill> ahead;
+  const size_t most = (size_t(1) << 22) + 64 * before_.size();  // beyond that it takes too long
+  if (before_.empty() || found_ > most) return ahead;
+  addAround(before_, aroundBefore_.empty() ? 0 : aroundBefore_.back().end, aroundBefore_);
+  std::vector<Around> behind, met;
+  addAround(fills_, 0, behind);
+  const auto mayHide = [](const PageBox& box, float nearest, const Around& other) {
+    const PageBox both = common(box, other.box);
+    return nearest > other.farthest && both.low.x <= both.high.x && both.low.y <= both.high.y;
   };
   size_t first = 0;
   for (const Around& around : aroundBefore_) {
-    for (size_t i = mayHide(around.box, around.nearest) ? first : around.end; i < around.end; ++i) {
+    met.clear();
+    for (const Around& other : behind)
+      if (mayHide(around.box, around.nearest, other)) met.push_back(other);
+    for (size_t i = met.empty() ? around.end : first; i < around.end; ++i) {
       const PageFace& face = before_[i].face;
+      const PageBox box = boxOf(face);
       const float nearest = std::max({face.corners[0].z, face.corners[1].z, face.corners[2].z});
-      if (mayHide(boxOf(face), nearest)) fills.push_back({face, other});
+      if (std::ranges::any_of(met, [&](const Around& other) { return mayHide(box, nearest, other); }))
+        ahead.push_back(before_[i]);
     }
     first = around.end;
   }
-  if (fills.empty()) return {};
-  for (const Fill& fill : fills_) fills.push_back({fill.face, own});
+  found_ += ahead.size();
+  return ahead;
+}
 
-  const PageCells page(fills, [](uint32_t) { return true; });
+void FillOrder::recall() {
+  const std::vector<Fill> ahead = findAhead();
+  recalled_ = ahead.size();
+  fills_.insert(fills_.begin(), ahead.begin(), ahead.end());
+}
+
+void FillOrder::dropRecalled() {
+  fills_.erase(fills_.begin(), fills_.begin() + std::ptrdiff_t(std::exchange(recalled_, 0)));
+}
+
+std::vector<CoveredPicture> FillOrder::seenPicture() {
+  recall();
+  const AtExit seen([this] { dropRecalled(); });
+  if (recalled_ == 0) return {};
+  const PageCells page(fills_, [](uint32_t) { return true; });
   std::vector<Cell> cells;
-  std::vector<CellPlace> seen;
-  const auto isOwn = [&](uint32_t i) { return i != none && fills[i].source == own; };
+  std::vector<CellPlace> places;
+  const auto isOwn = [&](uint32_t i) { return i != none && i >= recalled_; };
   for (const PageCells::Tile& tile : page.tiles) {
     if (tile.fills.empty() || !isOwn(tile.fills.back())) continue;
     page.clear(tile, cells);
@@ -153,11 +186,12 @@ std::vector<CoveredPicture> FillOrder::seenPicture() {
       // Its border reaches into the cells around.
       for (int32_t k = 0; k < 9 && !isSeen && !isOwn(cell->last); ++k)
         isSeen = isOwn(cell[(k / 3 - 1) * tile.pitch() + k % 3 - 1].nearest);
-      if (isSeen) seen.push_back({tile.box.x + x, tile.box.y + y});
+      if (isSeen) places.push_back({tile.box.x + x, tile.box.y + y});
     }
   }
-  if (seen.empty()) return {{sources_[0].picture, sources_[0].clipSet, {}, page.size, {}}};
-  return {pictureOf(sources_[0], page, seen)};
+  const Source& own = sources_[fills_.back().source];
+  if (places.empty()) return {{own.picture, own.clipSet, {}, page.size, {}}};
+  return {pictureOf(own, page, places)};
 }
 
 // As many as there are crossings of those before it, about.
@@ -232,10 +266,10 @@ void FillOrder::dropUnseen() {
     for (const Cell& cell : cells)
       if (cell.nearest != none) isSeen[cell.nearest] = isSeen[cell.last] = true;
   }
-  size_t kept = 0;
+  size_t kept = 0, recalled = 0;
   for (size_t i = 0; i < fills_.size(); ++i)
-    if (isSeen[i] || sources_[fills_[i].source].isGlass) fills_[kept++] = fills_[i];
-  fills_.resize(kept);
+    if (isSeen[i] || sources_[fills_[i].source].isGlass) recalled += i < recalled_, fills_[kept++] = fills_[i];
+  fills_.resize(kept), recalled_ = recalled;
 }
 
 std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPicture>& pictures) {
@@ -244,7 +278,8 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
   PageCells page = solidCells();
   std::map<uint32_t, std::vector<CellPlace>> ofPictures;
   const auto isCovered = [&](const Cell& cell) {
-    return cell.nearest != cell.last && !looksLike(fills_[cell.nearest].source, fills_[cell.last].source);
+    return cell.last >= recalled_ && cell.nearest != cell.last &&
+           !looksLike(fills_[cell.nearest].source, fills_[cell.last].source);
   };
   const auto addTo = [&](PageBox& box, CellPlace p) {
     const Vec2f middle = page.at(p.x, p.y), around{page.size, page.size};
@@ -252,6 +287,7 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
   };
   std::vector<Cell> cells;
   for (PageCells::Tile& tile : page.tiles) {
+    if (tile.fills.empty() || tile.fills.back() < recalled_) continue;
     dropGround(tile);
     if (tile.fills.empty()) continue;
     page.clear(tile, cells);
@@ -302,7 +338,8 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   // Two that meet do so in all parts that both reach into: the larger they are, the fewer parts.
   constexpr float meetings = 1 << 21;
   const float deep = coveredArea / (size.x * size.y) * (area / (size.x * size.y));
-  const int side = int(std::clamp(std::sqrt(meetings / std::max(deep, 1.0f)), 1.0f, 128.0f));
+  const float most = std::clamp(std::sqrt(float(fills_.size())), 1.0f, 128.0f);  // few fills need few parts
+  const int side = int(std::clamp(std::sqrt(meetings / std::max(deep, 1.0f)), 1.0f, most));
   const Vec2f perPixel{float(side) / size.x, float(side) / size.y};
   const auto place = [side](float way) { return int(std::clamp(way, 0.0f, float(side - 1))); };
   const auto column = [&](float x) { return place((x - all.low.x) * perPixel.x); };

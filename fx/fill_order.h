@@ -23,16 +23,16 @@ class FillOrder {
     int32_t id = 0;
     const ElementRecord* picture = nullptr;  // whose fills are one
     const ClipSetEntry* clipSet = nullptr;   // of the picture
-    bool isGlass = false;
+    bool isGlass = false, isSeenThrough = false;
     bool operator==(const Source&) const = default;
   };
 
   // A convex polygon that the host has got, but for glass. Points are pixels of the page with their seenDepth.
   void add(const Source& source, std::span<const Vec3f> corners);
-  // Pictures that are covered too early are returned; of one that came alone, to be sent after this, what earlier fills
-  // of its layer leave, when they hide any of it.
+  // Pictures that are covered too early are returned; of one that is seen through, came alone and is to be sent after
+  // this, what earlier fills of its layer leave, when they hide any of it.
   std::vector<CoveredPicture> sendCovered(const ExportCallbacks& host);
-  // Keeps of all fills only what may hide later pictures.
+  // Keeps of all fills only what may hide later ones.
   void sendGlass(const ExportCallbacks& host);
   size_t size() const { return fills_.size(); }
   // Forgets fills that the page neither shows nor should.
@@ -49,7 +49,12 @@ class FillOrder {
     float work() const;            // to cut them out
   };
 
+  struct Around;
+  static void addAround(std::span<const PageCells::Fill> fills, size_t first, std::vector<Around>& around);
   void forget();
+  std::vector<PageCells::Fill> findAhead();
+  void recall();
+  void dropRecalled();
   std::vector<CoveredPicture> seenPicture();
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
@@ -64,14 +69,16 @@ class FillOrder {
 
   std::vector<Source> sources_;
   std::vector<PageCells::Fill> fills_;
-  // What was forgotten of the layer, and around what came from one source.
+  size_t recalled_ = 0;  // of them came before the others were forgotten the last time
+  // What was forgotten of the layer, and boxes around a few of these each.
   struct Around {
     PageBox box;
-    float nearest;
+    float farthest, nearest;
     size_t end;
   };
   std::vector<PageCells::Fill> before_;
-  std::vector<Around> aroundBefore_;  // up to the last picture
+  std::vector<Around> aroundBefore_;  // as far as it was asked for
+  size_t found_ = 0;                  // of them so far
   int32_t layer_ = 0;
   bool inOrder_ = false;  // what was covered too early has been sent
 };

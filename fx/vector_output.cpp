@@ -10,6 +10,7 @@
 #include "draw/draw_context.h"
 #include "draw/project.h"
 #include "draw/projection.h"
+#include "draw/seen_through.h"
 
 // What is too bright keeps its hue.
 static uint32_t packed(const Vec3f& rgb) {
@@ -79,10 +80,11 @@ void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   if (!keepsFills() || (context_->look.transparent && !isGlass())) return;
   fills_.enterLayer(context_->depthOffset);
   batch.order = &fills_;
-  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isGlass()};
+  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isGlass(), false};
   if (isGlass() && host.curves) batch.cover = &hidden_.glass;
   if (isSent(*context_) && context_->fillTexture && host.raster)
-    batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry;
+    batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry,
+    batch.source.isSeenThrough = isSeenThrough(*context_);
 }
 
 void VectorSink::Batch::send() {

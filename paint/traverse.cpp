@@ -10,6 +10,7 @@
 #include "draw/picture_run.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "draw/seen_through.h"
 #include "frame/window_context.h"
 #include "paint/clip_switch.h"
 #include "paint/export.h"
@@ -289,10 +290,7 @@ class Traversal {
     }
     if (!pictures) return false;
     // Faces under textures hide lines like others, but for those that one sees through.
-    const TextureRecord* const texture = context_.fillTexture;
-    const bool seenThrough = texture && (texture->colorBlock ? state_.hiddenLineDisplay && texture->hasAlphaChannel()
-                                                             : texture->alphaMode != 0);
-    const bool hidesLines = !images && texture && !seenThrough;
+    const bool seenThrough = isSeenThrough(context_), hidesLines = !images && context_.fillTexture && !seenThrough;
     const auto send = [&](bool linesWait, const CoveredPicture* seenPart) {
       paintPictures(view_, entry, linesWait, seenPart, [&] { draw(entry, Part::Pictures); });
     };

@@ -206,7 +206,7 @@ TEST(ExportedScenes, ATexturedWallHidesAllOfWhatIsBehind) {
   EXPECT_EQ(strayColours(exported, painted), 0);
 }
 
-// An alcove with a near wall and a far one, both of one element, and something between them.
+// An alcove with a near wall and a far one, both of one element, and between them what comes with a picture and after.
 TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
   Drawing alcove(120, 90);
   const Shape far = rectangle(2, -40, 10, 10, 110, 80), near = rectangle(2, 40, 10, 10, 60, 80);
@@ -221,6 +221,8 @@ TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
   const Shape plant = rectangle(2, 0, 20, 20, 100, 70);
   alcove.element(rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, 1),
                  [&](RDElement* e) { rd_addShape(e, 4, plant.data(), 1); });
+  const Shape pot = rectangle(2, 5, 20, 20, 100, 30);
+  alcove.element(rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, pot.data(), 1); });
   const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
   rd_defineCamera(alcove.view, eye, ahead, up, -60, 60, -45, 45, 1, 200, 1, 0);
   rd_viewSmooth(alcove.view, 0, 4 | 8 | 32);
@@ -231,7 +233,7 @@ TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
         exported.writePng(std::string(folder) + "/alcove-exported.png");
   EXPECT_GT(painted.count(0x00C000), 500u);
   for (const int x : {30, 50, 70, 90})
-    for (const int y : {40, 60}) EXPECT_EQ(exported.at(x, y), painted.at(x, y)) << x << ", " << y;
+    for (const int y : {40, 55, 65}) EXPECT_EQ(exported.at(x, y), painted.at(x, y)) << x << ", " << y;
 }
 
 // Viewers with smooth borders show what lies in a part of a pixel.
