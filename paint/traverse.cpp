@@ -123,12 +123,13 @@ class Traversal {
  private:
   // The host may take entries away meanwhile: they are dead then.
   int32_t runByLayer(std::span<const std::pair<double, DisplayEntry*>> entries) {
+    entries_ = entries;
     for (size_t i = 0; i < entries.size() && !aborted_; ++i) {
       const auto [layer, entry] = entries[i];
       const bool shown = !entry->isDead() && !entry->isHidden();
       if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry, place_)))
         deliver(*entry);
-      if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer(entries);
+      if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer();
       aborted_ = stops(paint_);
       comeBack();
     }
@@ -291,24 +292,26 @@ class Traversal {
     if (!pictures) return false;
     // Faces under textures hide lines like others, but for those that one sees through.
     const bool seenThrough = isSeenThrough(context_), hidesLines = !images && context_.fillTexture && !seenThrough;
-    const auto send = [&](bool linesWait, const CoveredPicture* seenPart) {
-      paintPictures(view_, entry, linesWait, seenPart, [&] { draw(entry, Part::Pictures); });
+    const bool keepsFills = context_.fx->keepsFills();
+    const auto send = [&](const CoveredPicture* seenPart) {
+      paintPictures(view_, entry, hidesLines || keepsFills, seenPart, [&] { draw(entry, Part::Pictures); });
     };
     const auto sendOutlines = [&] {
       const Restore sent(context_.fillsSent, true);
       draw(entry, Part::Outlines);
     };
     if (covered_) {
-      send(hidesLines, covered_);
+      if (!hidesLines) context_.fx->sendLines();  // which show through it
+      send(covered_);
       return true;
     }
-    if (fills && !images && seenThrough && context_.fx->keepsFills()) {
-      context_.fx->sendLines();  // which show through it
+    if (keepsFills && !hidesLines) sendWaiting();
+    if (keepsFills && fills && !images && seenThrough) {
       sendOutlines();
       const std::vector<CoveredPicture> seen = context_.fx->sendCoveredFills();
-      send(true, seen.empty() ? nullptr : &seen[0]);
+      send(seen.empty() ? nullptr : &seen[0]);
     } else {
-      send(hidesLines, nullptr);
+      send(nullptr);
       if (fills) sendOutlines();
     }
     if (paths) draw(entry, Part::Paths);
@@ -332,17 +335,22 @@ class Traversal {
     return Walk::Reread;
   }
 
-  // In vector output what was deferred follows before elements of another priority.
-  void endLayer(std::span<const std::pair<double, DisplayEntry*>> entries) {
+  // What vector output has kept back, in its right order.
+  void sendWaiting() {
     for (const CoveredPicture& picture : context_.fx->sendCoveredFills()) {
-      const auto found = std::ranges::find_if(entries, [&](const auto& placed) {
+      const auto found = std::ranges::find_if(entries_, [&](const auto& placed) {
         const DisplayEntry& entry = *placed.second;
         return !entry.isDead() && entry.record == picture.element && entry.clipSet == picture.clipSet;
       });
       const Restore part(covered_, &picture);
-      if (found != entries.end()) deliver(*found->second);
+      if (found != entries_.end()) deliver(*found->second);
     }
     context_.fx->sendLines();
+  }
+
+  // In vector output what was deferred follows before elements of another priority.
+  void endLayer() {
+    sendWaiting();
     const EntryQueue& queue = list_.queue(softSlot);
     if (queue.tail == queue.paintCursor) return;
     leaveClips(view_);
@@ -365,7 +373,8 @@ class Traversal {
   PictureRun pictures_;  // of icons that look like the last one
   IconLook lastIcon_;
   int32_t iconPass_ = 0;
-  const CoveredPicture* covered_ = nullptr;  // that is sent once more
+  std::span<const std::pair<double, DisplayEntry*>> entries_;  // of vector output, from behind
+  const CoveredPicture* covered_ = nullptr;                    // that is sent once more
 };
 
 // With what follows it: its groups of faces, or its first points.

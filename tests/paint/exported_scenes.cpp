@@ -236,6 +236,33 @@ TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
     for (const int y : {40, 55, 65}) EXPECT_EQ(exported.at(x, y), painted.at(x, y)) << x << ", " << y;
 }
 
+// A shelf with a texture, and a board that lies in it but comes later; a plant is sent in between.
+TEST(ExportedScenes, ATexturedFaceStaysBeforeWhatCameBetweenThePictures) {
+  Drawing shelf(120, 90);
+  const uint32_t wood = 0xFF0000FF;
+  rd_defineTexture(1, nullptr, 1, 1, 0, 1, &wood);
+  const uint32_t leaf = 0x8000C000;
+  rd_defineTexture(2, nullptr, 1, 1, 1, 1, &leaf);
+  for (const uint32_t id : {1, 2}) {
+    rd_defineFullRenderMaterial(id, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "", 0);
+    rd_setRenderTexture(id, id, 0, nullptr, 2, 0);
+  }
+  const auto add = [&](uint32_t material, const std::vector<Shape>& faces) {
+    shelf.element(rd_defineMatSymbExt(0, 0x0000FF, 1, 0, 0, 0, 0, 0, material), [&](RDElement* e) {
+      for (const Shape& face : faces) rd_addShape(e, 4, face.data(), 1);
+    });
+  };
+  add(1, {rectangle(2, -40, 10, 10, 110, 80), rectangle(2, 40, 10, 10, 60, 80)});
+  add(0, {rectangle(2, 0, 20, 20, 100, 70)});
+  add(2, {rectangle(2, 10, 70, 30, 90, 60)});
+  const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(shelf.view, eye, ahead, up, -60, 60, -45, 45, 1, 200, 1, 0);
+  rd_viewSmooth(shelf.view, 0, 4 | 8 | 32);
+  shelf.paint();
+  const Picture painted = shelf.picture(), exported = exportedPicture(shelf, true, true);
+  for (const int x : {15, 30, 50, 65, 95, 105}) EXPECT_EQ(exported.at(x, 45), painted.at(x, 45)) << x;
+}
+
 // Viewers with smooth borders show what lies in a part of a pixel.
 TEST(ExportedScenes, NoRimIsLeftOfWhatTheNearWallHides) {
   Drawing alcove(120, 90);
