@@ -345,8 +345,10 @@ void DeviceGlib::flushFaces() {
   const AtExit clear([this] { faces_.clear(); });
   if (kind_.pass == d3d::Pass::InOrder) {
     farthest_ = std::min(farthest_, viewOf(kind_).depthOf(faces_.low().z));
-    if (lineGroups_ && joinLines()) return;
-    if (!linesLieBefore()) letPass(farthest_), flushLines();
+    if (lineGroups_) {
+      if (joinLines()) return;
+      letPass(farthest_), flushLines();
+    }
   }
   const std::span<const uint16_t> indices = faces_.indices();
   const uint64_t pixels = faces_.cover(viewOf(kind_));

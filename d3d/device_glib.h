@@ -135,8 +135,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void enter(d3d::Pass pass);
   // Faces may come after the lines that wait, and lie as far back as this: they are to go on under soft edges.
   void letPass(float depth);
-  // Whether all lines that wait hide the faces that were gathered, which can be painted first then.
-  bool linesLieBefore() const;
   // Where strokes go that look like this, or in the present state.
   d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test);
   d3d::Strokes& strokesNow(d3d::LineTest test);

@@ -24,15 +24,6 @@ void DeviceGlib::letPass(float depth) {
   for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letPass(depth);
 }
 
-bool DeviceGlib::linesLieBefore() const {
-  const gpu::DepthStencil& d = kind_.depth;
-  if (d.compare != gpu::Compare::GreaterEqual || (d.stencil && d.writeMask)) return false;
-  const float nearest = viewOf(kind_).depthOf(faces_.high().z);
-  return std::ranges::all_of(std::span(lines_).first(lineGroups_), [&](const LineGroup& g) {
-    return g.kind.projection == kind_.projection && g.strokes.lieBefore(nearest);
-  });
-}
-
 std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transform) {
   if (points.empty()) return {};
   Vec3f low, high;
@@ -138,7 +129,7 @@ bool DeviceGlib::joinLines() {
   d3d::Strokes& strokes = strokesFor(kind, d3d::LineTest::ByDepth);
   constexpr size_t few = 3000;  // among characters each takes long
   if (strokes.hasCharacters() && faces_.indices().size() > few) return false;
-  strokes.add(faces_, opaque, viewOf(kind_));
+  strokes.add(faces_, opaque);
   return true;
 }
 

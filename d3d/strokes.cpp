@@ -29,8 +29,7 @@ constexpr auto vertexShaders = familyOf("stroke.vert", vertexCode), pixelShaders
 
 }  // namespace
 
-void Strokes::add(const FaceBatch& faces, bool opaque, const View& view) {
-  has_.farthest = std::min(has_.farthest, view.depthOf(faces.low().z));
+void Strokes::add(const FaceBatch& faces, bool opaque) {
   const std::vector<uint16_t>& i = faces.indices();
   for (size_t k = 0; k < i.size();) {
     const bool quad = k + 6 <= i.size() && i[k + 4] == i[k] && i[k + 5] == i[k + 2];
@@ -294,6 +293,8 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
   // Marks can be made only once.
   if (!draw.depth.write || (draw.depth.stencil && draw.depth.writeMask) || test != LineTest::ByDepth)
     return test == LineTest::ByDepth ? drawInOrder(first, last) : drawPart(first, last, draw);
+  gpu::Draw depths = draw;
+  depths.blend = gpu::Blend::NoColour, use(depths, Part::Depth);
   // Where lines may cross at different depths, soft edges come last, and leave the depth as it was: so they hide
   // nothing, and lie over what is behind them.
   const auto drawLines = [&](size_t from, size_t to) {
@@ -305,9 +306,9 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
     use(part, Part::Deep, has_.alike), drawPart(from, to, part);
     if (!draw.targets.colours[0].texture) return;  // what shows through is hidden by no more
     part.depth.write = false, use(part, Part::Soft, has_.alike), drawPart(from, to, part);
+    part = depths, use(part, Part::Depth, has_.alike);
+    if (opens_) drawPart(from, to, part);  // so that no later area breaks thin ones into dashes
   };
-  gpu::Draw depths = draw;
-  depths.blend = gpu::Blend::NoColour, use(depths, Part::Depth);
   if (!has_.characters && !opens_)
     return draw.blend == gpu::Blend::NoColour ? drawPart(first, last, depths) : drawLines(first, last);
   if (draw.blend == gpu::Blend::NoColour) return drawPart(first, last, depths);

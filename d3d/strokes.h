@@ -74,8 +74,6 @@ class Strokes {
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
   void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(), next_ = 1; }
-  // Whether all of them hide what lies at this depth, so that it can be drawn first.
-  bool lieBefore(float depth) const { return has_.opaque && has_.farthest > depth + samePlane; }
   // What comes after them may lie as far back as this, and goes on under soft edges.
   void letPass(float depth) { next_ = std::min(next_, depth); }
   template <class Stroke>
@@ -93,7 +91,7 @@ class Strokes {
     words_.resize(at + words);
     std::memcpy(&words_[at], weights, words * sizeof words_[0]);
   }
-  void add(const FaceBatch& faces, bool opaque, const View& view);
+  void add(const FaceBatch& faces, bool opaque);
   // Leaves out what is not seen in a picture of this size.
   void add(const Piece& piece, Vec2<int32_t> picture) {
     if (piece.from != piece.to) pile_.forget();
@@ -117,29 +115,15 @@ class Strokes {
   enum class Alike : uint32_t { None, Solid, Thin, Pieces, Faces };
 
   void note(const Thin& t) {
-    noteReach(std::min(t.z, t.z + t.dz * float(t.flags >> 16)), t.from & t.to);
     noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0);
   }
   void note(const Piece& p) {
-    noteReach(std::min({p.z[0], p.z[1], p.z[2], p.z[3]}), p.from & p.to);
     const bool slopes = p.z[0] != p.z[1] || p.z[0] != p.z[2] || p.z[0] != p.z[3];
     noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], slopes);
   }
-  void note(const Disc& d) {
-    noteReach(d.z, d.colour);
-    noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false);
-  }
-  void note(const Face& f) {
-    noteReach(1, f.colours[0] & f.colours[1] & f.colours[2] & f.colours[3]);
-    has_.faces = true;
-  }
-  void note(const Mask& m) {
-    noteReach(m.z + std::min(m.dzdx * float(m.width), 0.0f) + std::min(m.dzdy * float(m.height), 0.0f), m.colour);
-    has_.characters = true;
-  }
-  void noteReach(float farthest, uint32_t colours) {
-    has_.farthest = std::min(has_.farthest, farthest), has_.opaque &= colours >> 24 == 255;
-  }
+  void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false); }
+  void note(const Face&) { has_.faces = true; }
+  void note(const Mask&) { has_.characters = true; }
   void noteLine(Alike kind, bool soft, float z, bool slopes) {
     if (order_.empty()) has_.alike = kind, has_.level = z;
     const auto isThin = [](Alike a) { return a == Alike::Solid || a == Alike::Thin; };
@@ -175,8 +159,7 @@ class Strokes {
   struct {
     bool characters = false, faces = false, softLines = false;
     bool space = false;  // not all lines lie at one level
-    bool opaque = true;
-    float level = 0, nearest = 0, farthest = 1;
+    float level = 0, nearest = 0;
     Alike alike = Alike::None;
   } has_;
   float next_ = 1;      // how far back what comes after them may lie
