@@ -29,8 +29,13 @@ class Store {
   std::byte* take(size_t size) {
     size = (size + 63) & ~size_t(63);
     total_ += size;
-    for (; at_ < blocks_.size(); ++at_, used_ = 0)
-      if (size <= blocks_[at_].size - used_) return blocks_[at_].memory.get() + std::exchange(used_, used_ + size);
+    for (; at_ < blocks_.size(); ++at_, used_ = 0) {
+      if (size > blocks_[at_].size - used_) continue;
+      std::byte* const taken = blocks_[at_].memory.get() + std::exchange(used_, used_ + size);
+      constexpr size_t ahead = 2048;  // see ItemList::add
+      takeToWrite(taken + ahead, std::min(size, ahead));
+      return taken;
+    }
     const size_t room = std::max(size, size_t(4) << 20);
     std::unique_ptr<std::byte[]> memory(new (std::nothrow) std::byte[room]);
     if (!memory) return nullptr;

@@ -32,6 +32,18 @@ bool SoftArea::isWanted(const RDDrawContext& context) {
   return context.renderState->smoothLines && !context.vectorMode && !context.locate.mode && context.fx->fillsGlyphs();
 }
 
+inline float SoftArea::growth(const Vec3f& p) const {
+  const ViewDefinition& view = context_.renderState->def;
+  return view.perspective ? view.distance / -p.z : 1;
+}
+
+inline Vec3f SoftArea::onPicture(const Vec3f& p) const {
+  const ViewDefinition& view = context_.renderState->def;
+  if (!view.perspective) return p;
+  const float by = growth(p);
+  return {p.x * by, p.y * by, -view.distance};
+}
+
 void SoftArea::endPiece() {
   const uint32_t first = ends_.empty() ? 0 : ends_.back();
   const ViewDefinition& view = context_.renderState->def;
@@ -206,17 +218,6 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
   points_.assign(1, origin);
   width_ = width;
   drawParts(std::move(pieces), raster);
-}
-
-float SoftArea::growth(const Vec3f& p) const {
-  const ViewDefinition& view = context_.renderState->def;
-  return view.perspective ? view.distance / -p.z : 1;
-}
-
-Vec3f SoftArea::onPicture(const Vec3f& p) const {
-  const ViewDefinition& view = context_.renderState->def;
-  const float by = growth(p);
-  return view.perspective ? Vec3f{p.x * by, p.y * by, -view.distance} : p;
 }
 
 Vec3f SoftArea::onPlane(const Vec3f& p) const {
