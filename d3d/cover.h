@@ -10,6 +10,11 @@
 
 namespace d3d {
 
+// Of a piece of a wide line, whose corners are pixels.
+inline float coverOf(const float (&x)[4], const float (&y)[4]) {
+  return std::fabs((x[2] - x[0]) * (y[3] - y[1]) - (x[3] - x[1]) * (y[2] - y[0])) / 2;
+}
+
 // Of one triangle in the view.
 inline double coverOf(const View& view, const Vec3f& a, const Vec3f& b, const Vec3f& c) {
   const float(&m)[16] = view.projection, (&at)[4] = view.viewport;

@@ -5,6 +5,8 @@
 #include <limits>
 #include <span>
 
+#include "d3d/cover.h"
+
 namespace d3d {
 namespace {
 
@@ -43,9 +45,8 @@ bool Pile::add(const float (&x)[4], const float (&y)[4], uint32_t colour, Vec2<i
   const auto within = [](float from, float to, int size) {
     return std::max(std::min(to, float(size)) - std::max(from, 0.0f), 0.0f);
   };
-  const float area = std::fabs((x[2] - x[0]) * (y[3] - y[1]) - (x[3] - x[1]) * (y[2] - y[0])) / 2;
   const bool begins = pixels_ < few;
-  pixels_ += double(std::min(area, within(left, right, picture.x) * within(top, bottom, picture.y)));
+  pixels_ += double(std::min(coverOf(x, y), within(left, right, picture.x) * within(top, bottom, picture.y)));
   if (!(pixels_ >= few)) return true;
   if (begins) begin(picture);
 

@@ -96,7 +96,7 @@ uint64_t Strokes::coverOf(uint32_t stroke, const View& view) const {
   if (stroke >> 29 == Piece::kind) {
     const Piece p = recordOf<Piece>(stroke);
     const float most = view.viewport[2] * view.viewport[3];
-    const float area = std::fabs((p.x[2] - p.x[0]) * (p.y[3] - p.y[1]) - (p.x[3] - p.x[1]) * (p.y[2] - p.y[0])) / 2;
+    const float area = d3d::coverOf(p.x, p.y);
     return area > 0 ? uint64_t(std::min(area, most)) : 0;
   }
   if (stroke >> 29 != Face::kind) return 0;

@@ -147,7 +147,7 @@ std::vector<Fill> FillOrder::findAhead() {
     for (size_t i = met.empty() ? around.end : first; i < around.end; ++i) {
       const PageFace& face = before_[i].face;
       const PageBox box = boxOf(face);
-      const float nearest = std::max({face.corners[0].z, face.corners[1].z, face.corners[2].z});
+      const float nearest = depthsOf(face).nearest;
       if (std::ranges::any_of(met, [&](const Around& other) { return mayHide(box, nearest, other); }))
         ahead.push_back(before_[i]);
     }
@@ -237,7 +237,7 @@ std::map<uint32_t, SeenOutline> FillOrder::outlinesInCells(const std::vector<boo
 void FillOrder::dropGround(PageCells::Tile& tile) const {
   const auto depths = [&](uint32_t i) {
     const PageFace& face = fills_[i].face;
-    const auto [farthest, nearest] = std::minmax({face.corners[0].z, face.corners[1].z, face.corners[2].z});
+    const auto [farthest, nearest] = depthsOf(face);
     const PixelFace pixels(face);
     const float middle = pixels.depthAt(tile.middle.x, tile.middle.y), way = pixels.slope() * tile.reach;
     return std::pair(std::clamp(middle - way, farthest, nearest), std::clamp(middle + way, farthest, nearest));
@@ -356,7 +356,7 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   for (uint32_t i = 0; i < fills_.size(); ++i) {
     const auto& [face, source] = fills_[i];
     const PageBox box = boxOf(face);
-    const float nearest = std::max({face.corners[0].z, face.corners[1].z, face.corners[2].z});
+    const float nearest = depthsOf(face).nearest;
     forParts(box.low, box.high, [&](int x, int y) {
       compared += parts[size_t(y * side + x)].size();
       for (const uint32_t k : parts[size_t(y * side + x)]) {
@@ -365,7 +365,7 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
         if (both.low.x > both.high.x || both.low.y > both.high.y) continue;
         if (column(both.low.x) != x || row(both.low.y) != y) continue;  // they meet in several parts
         const auto& [other, own] = fills_[c.fill];
-        const float farthest = std::min({other.corners[0].z, other.corners[1].z, other.corners[2].z});
+        const float farthest = depthsOf(other).farthest;
         if (i == c.fill || nearest < farthest) continue;
         if (source != own && (sources_[source].isGlass || looksLike(source, own))) continue;
         if (left > 0) --left, c.overlap += areaOf(both), c.before.push_back(i);

@@ -27,6 +27,13 @@ inline PageBox boxOf(const PageFace& face) {
   for (const Vec3f& p : face.corners) box.add({p.x, p.y});
   return box;
 }
+struct Depths {
+  float farthest, nearest;
+};
+inline Depths depthsOf(const PageFace& face) {
+  const auto [farthest, nearest] = std::minmax({face.corners[0].z, face.corners[1].z, face.corners[2].z});
+  return {farthest, nearest};
+}
 
 // Drops those that lie behind others, and those without an area.
 void dropHidden(std::vector<PageFace>& faces);
