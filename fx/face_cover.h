@@ -19,6 +19,9 @@ class FaceCover {
 
   // A convex polygon.
   void add(std::span<const Vec3f> corners);
+  void add(const FaceCover& other) {
+    faces_.insert(faces_.end(), other.faces_.begin(), other.faces_.end()), nodes_.clear();
+  }
   size_t size() const { return faces_.size(); }
   // Those that lie behind others hide nothing that these don't.
   void dropHidden() { ::dropHidden(faces_), nodes_.clear(); }

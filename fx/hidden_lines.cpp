@@ -74,9 +74,22 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
   paths_.push_back(path);  // last: without memory there is none
 }
 
+void HiddenLines::enterLayer(int32_t layer) {
+  if (layer != layer_) before_.clear();
+  layer_ = layer;
+}
+
 void HiddenLines::clear() {
   faces.clear(), glass.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
   steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear(), drawn_.clear();
+}
+
+void HiddenLines::keepFaces() {
+  if (faces.size() == 0) return;
+  FaceCover last = std::exchange(faces, {});
+  for (; !before_.empty() && before_.back().size() < 2 * last.size(); before_.pop_back()) last.add(before_.back());
+  constexpr size_t most = size_t(1) << 22;
+  if (last.size() < most) before_.push_back(std::move(last));
 }
 
 void HiddenLines::send(const ExportCallbacks& host) {
@@ -120,6 +133,7 @@ void HiddenLines::send(const ExportCallbacks& host) {
   }
   sendAll();
   for (const auto& [path, pieces] : later) sendPieces(pieces, path->looks, path->id);
+  keepFaces();
 }
 
 void HiddenLines::sendAhead(const ExportCallbacks& host) {
@@ -229,6 +243,12 @@ void HiddenLines::measure() {
   }
 }
 
+// Adds what single faces hide to what was found.
+void HiddenLines::hide(const Vec3f& a, const Vec3f& b) {
+  for (FaceCover& cover : before_) cover.find(a, b, found_);
+  faces.find(a, b, found_);
+}
+
 // Adds what is hidden of the line, or of one that runs beside it: what is close behind faces, and the rest. Only what
 // lies around these parts is looked at.
 void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close,
@@ -241,7 +261,7 @@ void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std
     const float k = c.length > 0 ? pixelsAside / float(c.length) : 0;
     const Vec3f aside{(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k, 0};
     found_.clear();
-    faces.find(c.a + aside, c.b + aside, found_);
+    hide(c.a + aside, c.b + aside);
     for (const Part& found : found_)
       (found.close ? close : far).push_back({c.from + found.from * c.length, c.from + found.to * c.length});
   }

@@ -22,12 +22,13 @@ class HiddenLines {
   void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, std::span<const uint8_t> ops,
            const Vec3f* points);
   bool empty() const { return paths_.empty(); }
-  // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them and the
-  // faces.
+  // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them. The faces
+  // go on hiding what comes later.
   void send(const ExportCallbacks& host);
+  // What lies in another one does not meet the faces so far.
+  void enterLayer(int32_t layer);
   // After the glass: once more the lines that are in front of it.
   void sendAhead(const ExportCallbacks& host);
-  void clear();
 
  private:
   struct Path {
@@ -54,6 +55,9 @@ class HiddenLines {
     void clear() { ops.clear(), points.clear(); }
   };
 
+  void clear();
+  void keepFaces();
+  void hide(const Vec3f& a, const Vec3f& b);
   // Makes pieces of the steps so far, which are those of a path.
   void cutLine(const Path& path);
   void measure();
@@ -65,6 +69,9 @@ class HiddenLines {
   void append(const Part& part, bool begins, Pieces& pieces);
 
   static constexpr size_t noLooks = ~size_t(0);
+  // Faces that came before lines were sent: each has more of them than the next, so that few are sorted anew.
+  std::vector<FaceCover> before_;
+  int32_t layer_ = 0;
   std::vector<ExportLooks> looks_;
   std::vector<Path> paths_;
   std::vector<uint8_t> ops_;

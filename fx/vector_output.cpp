@@ -37,7 +37,12 @@ bool VectorSink::keepsFills() const {
 // Neither do wide lines and characters hide others, nor what shows them.
 bool VectorSink::coversLines() const {
   return keepsLines() && context_->renderState->exports.curves && isFace(context_->look.role) &&
-         !context_->look.transparent;
+         !context_->look.transparent && !(isSent(*context_) && isSeenThrough(*context_));
+}
+
+FaceCover& VectorSink::coverOfLines() {
+  hidden_.enterLayer(context_->depthOffset);
+  return hidden_.faces;
 }
 
 // Of more faces each hides only what came before it.
@@ -53,6 +58,7 @@ void VectorSink::limitFaces() {
 
 void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
   const RDRenderState& view = *context_->renderState;
+  hidden_.enterLayer(context_->depthOffset);
   const bool shows = view.edge.hiddenWidth && context_->look.role == Role::Edge;
   ExportLooks behind = context_->looks;
   behind.width = std::max<int32_t>(view.edge.hiddenWidth, 1), behind.style = view.edge.hiddenStyle;
@@ -82,9 +88,11 @@ void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   batch.order = &fills_;
   batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isGlass(), false};
   if (isGlass() && host.curves) batch.cover = &hidden_.glass;
-  if (isSent(*context_) && context_->fillTexture && host.raster)
+  const Role role = context_->look.role;
+  const bool isImage = role == Role::Mosaic || role == Role::Picture || role == Role::Icon;
+  if (isSent(*context_) && (context_->fillTexture || isImage) && host.raster)
     batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry,
-    batch.source.isSeenThrough = isSeenThrough(*context_);
+    batch.source.isSeenThrough = isImage || isSeenThrough(*context_);
 }
 
 void VectorSink::Batch::send() {
@@ -205,7 +213,7 @@ void VectorSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
   limitFaces();
-  if (covers) batch.cover = &hidden_.faces;
+  if (covers) batch.cover = &coverOfLines();
   noteFills(batch, context_->looks);
   const Vec3f* const colours = !context_->look.ownColours || isSent(*context_) ? nullptr : set.colours;
   std::optional<uint32_t> sent;
@@ -230,7 +238,7 @@ void VectorSink::lists(const TessLists& lists) {
   if (!sends && !keepsLines()) return;
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
   limitFaces();
-  if (covers) batch.cover = &hidden_.faces;
+  if (covers) batch.cover = &coverOfLines();
   noteFills(batch, context_->looks);
   forEachFace(lists, [&](const Vec3f* corners, const Vec3f*, size_t count) { batch.polygon(corners, count); });
   batch.send();

@@ -60,6 +60,7 @@ class VectorSink : public Sink {
   };
 
   bool coversLines() const;
+  FaceCover& coverOfLines();
   bool isGlass() const;
   void limitFaces();
   // The batch is of faces that look like this.

@@ -182,11 +182,16 @@ static bool isTexturedLine(const RDDrawContext& context, RDGeom& geometry, GeomC
   return area && context.renderState->wireframeDisplay && !geometry.isFilled();
 }
 
-bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
+bool isImage(RDGeom& geometry) {
   GeomByType kind;
   const GeomCode code = geometry.classify(kind);
-  return code == GeomCode::Mosaic || code == GeomCode::ImageTile || code == GeomCode::Icon ||
-         isTexturedFill(context, geometry) || isTexturedLine(context, geometry, code);
+  return code == GeomCode::Mosaic || code == GeomCode::ImageTile || code == GeomCode::Icon;
+}
+
+bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
+  GeomByType kind;
+  return isImage(geometry) || isTexturedFill(context, geometry) ||
+         isTexturedLine(context, geometry, geometry.classify(kind));
 }
 
 PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport) {

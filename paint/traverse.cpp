@@ -283,15 +283,17 @@ class Traversal {
 
   // Pictures come before the paths of their element. False when it has none.
   bool exportPictures(DisplayEntry& entry) {
-    bool pictures = false, paths = false, fills = false, images = false;
+    bool pictures = false, paths = false, fills = false, images = false, lines = false;
     for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
-      const bool fill = isTexturedFill(context_, *geometry), picture = fill || isPicture(context_, *geometry);
-      (picture ? pictures : paths) = true;
-      fills |= fill, images |= picture && !fill;
+      const bool fill = isTexturedFill(context_, *geometry), image = isImage(*geometry);
+      const bool line = !fill && !image && isPicture(context_, *geometry);
+      (fill || image || line ? pictures : paths) = true;
+      fills |= fill, images |= image, lines |= line;
     }
     if (!pictures) return false;
     // Faces under textures hide lines like others, but for those that one sees through.
-    const bool seenThrough = isSeenThrough(context_), hidesLines = !images && context_.fillTexture && !seenThrough;
+    const bool seenThrough = images || isSeenThrough(context_);
+    const bool hidesLines = !lines && context_.fillTexture && !seenThrough;
     const bool keepsFills = context_.fx->keepsFills();
     const auto send = [&](const CoveredPicture* seenPart) {
       paintPictures(view_, entry, hidesLines || keepsFills, seenPart, [&] { draw(entry, Part::Pictures); });
@@ -306,7 +308,7 @@ class Traversal {
       return true;
     }
     if (keepsFills && !hidesLines) sendWaiting();
-    if (keepsFills && fills && !images && seenThrough) {
+    if (keepsFills && !lines && seenThrough) {
       sendOutlines();
       const std::vector<CoveredPicture> seen = context_.fx->sendCoveredFills();
       send(seen.empty() ? nullptr : &seen[0]);

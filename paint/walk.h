@@ -71,10 +71,11 @@ class WholeSides {
 // Vector output hands what is no path to the host as pictures: images, icons, and fills under a texture.
 // The outlines and edges of such fills are paths again.
 enum class Part { All, Pictures, Outlines, Paths };
+bool isImage(RDGeom& geometry);  // or an icon
 bool isPicture(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry);
 inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
-  if (part == Part::Outlines) return isTexturedFill(context, geometry);
+  if (part == Part::Outlines) return isTexturedFill(context, geometry) || isImage(geometry);
   return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
 }
 // Draws the geometry of a record that is set up.

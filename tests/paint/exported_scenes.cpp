@@ -236,6 +236,30 @@ TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
     for (const int y : {40, 55, 65}) EXPECT_EQ(exported.at(x, y), painted.at(x, y)) << x << ", " << y;
 }
 
+// A terrain whose crest hides a part of a valley, symbols there, and what comes between them and after.
+TEST(ExportedScenes, AHillHidesSymbolsAndTheLinesAmongThem) {
+  Drawing terrain(160, 120);
+  uint32_t dot[144];
+  for (int i = 0; i < 144; ++i) dot[i] = std::hypot(i % 12 - 5.5, i / 12 - 5.5) < 6 ? 0xFFC00000 : 0;
+  rd_defineIcon(1, nullptr, 12, 12, 1, 1, dot);
+  const auto symbol = [&](double x, double y, double z) {
+    const double at[] = {x, y, z};
+    terrain.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 1, 0, at, nullptr); });
+  };
+  symbol(20, 80, 0), symbol(130, 80, 0);  // before the terrain, which covers them at first
+  const Shape valley = rectangle(2, -40, 10, 10, 150, 110), crest = rectangle(2, 40, 10, 10, 80, 110);
+  terrain.element(rd_defineMatSymb(0x80C080, 0x80C080, 1, 0),
+                  [&](RDElement* e) { rd_addShape(e, 4, valley.data(), 1), rd_addShape(e, 4, crest.data(), 1); });
+  for (const double y : {25, 55, 85}) {
+    symbol(50, y, 0), symbol(110, y, 0), symbol(30, y, 50);
+    const double path[] = {20, y + 12, 0, 140, y + 14, 0};
+    terrain.element(rd_defineMatSymb(0, 0, 2, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, path); });
+  }
+  const double eye[] = {80, 60, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(terrain.view, eye, ahead, up, -80, 80, -60, 60, 1, 200, 1, 0);
+  terrain.expectSameExport();
+}
+
 // A shelf with a texture, and a board that lies in it but comes later; a plant is sent in between.
 TEST(ExportedScenes, ATexturedFaceStaysBeforeWhatCameBetweenThePictures) {
   Drawing shelf(120, 90);
