@@ -14,19 +14,22 @@ inline void store(Vec3f& to, Packed from) {
 
 inline Vec3f unpacked(Packed p) { return {p[0], p[1], p[2]}; }
 
-// Turns points and moves them, the second step in doubles. All sums run as in products of a matrix.
-class PackedPlacement {
+// Turns points and directions. All sums run as in products of a matrix.
+struct PackedTurn {
+  const Packed x, y, z;  // the axes, turned
+
+  explicit PackedTurn(const Mat3f& m)
+      : x{m[0].x, m[1].x, m[2].x, 0}, y{m[0].y, m[1].y, m[2].y, 0}, z{m[0].z, m[1].z, m[2].z, 0} {}
+  Packed operator()(const Vec3f& p) const { return x * p.x + y * p.y + z * p.z; }
+};
+
+// Moves them then, in doubles.
+class PackedPlacement : public PackedTurn {
  public:
   PackedPlacement(const Mat3f& m, const Vec3d& origin)
-      : x{m[0].x, m[1].x, m[2].x, 0},
-        y{m[0].y, m[1].y, m[2].y, 0},
-        z{m[0].z, m[1].z, m[2].z, 0},
-        originXy_{origin.x, origin.y},
-        originZ_{origin.z, 0} {}
-  Packed operator()(const Vec3f& p) const { return moved(x * p.x + y * p.y + z * p.z); }
+      : PackedTurn(m), originXy_{origin.x, origin.y}, originZ_{origin.z, 0} {}
+  Packed operator()(const Vec3f& p) const { return moved(PackedTurn::operator()(p)); }
   Packed operator()(const Vec2f& p) const { return moved(x * p.x + y * p.y); }
-
-  const Packed x, y, z;  // the axes, turned
 
  private:
   Packed moved(Packed p) const {

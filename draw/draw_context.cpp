@@ -136,9 +136,11 @@ void RDDrawContext::resetDrawState(uint32_t word) {
 }
 
 void RDDrawContext::use(Role role, TextureRecord* picture) {
-  look = {};
-  look.role = role;
-  if (locate.mode || shadowPass == ShadowPass::Volume) return;
+  if (locate.mode || shadowPass == ShadowPass::Volume) {
+    look = {};
+    look.role = role;
+    return;
+  }
   for (TextureRecord* texture : {picture, fillTexture, lineTexture})
     if (texture && texture->state & TextureRecord::SamplingUnset) texture->setSampling();
   look = lookOf(*this, role, picture);

@@ -37,10 +37,10 @@ constexpr float black[4] = {0, 0, 0, 1}, white[4] = {1, 1, 1, 1};
 
 struct LookMaker {
   const RDDrawContext& context;
+  Look& look;
   const RDRenderState& view = *context.renderState;
   const MatSymb* const symbology = context.symbology;
   const bool overridden = context.requestedState & state::Override;
-  Look look = {};
 
   bool has(uint32_t flag) const { return symbology && symbology->flags & flag; }
 
@@ -211,8 +211,8 @@ struct LookMaker {
 }  // namespace
 
 Look lookOf(const RDDrawContext& context, Role role, TextureRecord* picture) {
-  LookMaker maker{context};
-  Look& look = maker.look;
+  Look look;
+  LookMaker maker{context, look};
   const RDRenderState& view = *context.renderState;
   if (role == Role::Surface && (!context.lightingAllowed || context.vectorMode)) role = Role::Area;
   look.role = role;

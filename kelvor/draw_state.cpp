@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <memory>
 
 #include "base/point_array.h"
 #include "base/restore.h"
@@ -36,7 +37,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, boo
   if (late_.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   kelvor::readView(*context_, view_);
   if (!set_.isProjected) project();
-  draw_ = {};
+  std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
   bands_.begin();
 

@@ -74,7 +74,8 @@ class FaceMaker {
     positions_.resize(work.count), normals_.resize(work.normals ? work.count : 0);
     const PackedPlacement toView(work.rotation, work.origin);
     for (size_t i = 0; i < work.count; ++i) store(positions_[i], toView(work.positions[i]));
-    for (size_t i = 0; i < normals_.size(); ++i) normals_[i] = work.normalMatrix * work.normals[i];
+    const PackedTurn turned(work.normalMatrix);
+    for (size_t i = 0; i < normals_.size(); ++i) store(normals_[i], turned(work.normals[i]));
     take({work.count, positions_.data(), work.normals ? normals_.data() : nullptr, &work.normal, work.faces});
   }
 

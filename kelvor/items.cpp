@@ -102,9 +102,9 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
   line.setStyle(half);
   line.reset(true);
   if (closed) line.resetClosed(places[n - 2], places[n - 1], places[1]);
+  WidePieces::Pieces pieces;
   for (size_t i = 1; i < n; ++i) {
     const Vec3f &a = places[i - 1], &b = places[i], *const next = i + 1 < n ? &b + 1 : closed ? &places[1] : nullptr;
-    WidePieces::Pieces pieces;
     line.add(a, b, next, half, pieces);
     const auto [low, high] = std::minmax({a.y, b.y, next ? next->y : b.y});  // joints reach into the next segment
     if (high + reach < float(state.clip.top) || low - reach > float(state.clip.bottom)) continue;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "base/packed.h"
 
@@ -9,6 +10,8 @@ namespace kelvor {
 
 void Projection::define(const KelvorView& view, const float* m, const Rect& viewport) {
   perspective = view.perspective, mirrored = view.mirrored, farZ = -view.far;
+  if (viewport == viewport_ && !std::memcmp(m, m_, sizeof m_)) return;
+  viewport_ = viewport;
   std::copy_n(m, 16, m_);
   left = float(viewport.x), top = float(viewport.y);
   right = float(int64_t(viewport.x) + viewport.w), bottom = float(int64_t(viewport.y) + viewport.h);

@@ -16,7 +16,7 @@ enum : uint8_t { Sides = 0xF, Near = 0x10, Far = 0x20, NotFinite = 0x40 };
 }
 
 struct Projection {
-  // A matrix of 16 floats, and the viewport.
+  // A matrix of 16 floats, and the viewport. Most draws have those of the one before.
   void define(const KelvorView& view, const float* matrix, const Rect& viewport);
 
   // Raster coordinates of vertices; false as soon as one lies outside the view.
@@ -46,6 +46,7 @@ struct Projection {
   uint8_t clip(const Vec3f& p, Vec3f& out) const;
   uint8_t clipParallel(const Vec3f& onRaster) const;
 
+  Rect viewport_{0, 0, -1, -1};
   float m_[16] = {};
   float ax_ = 0, bx_ = 0, ex_ = 0, dx_ = 0, ay_ = 0, by_ = 0, ey_ = 0, dy_ = 0;
 };

@@ -77,9 +77,9 @@ void RDKelvor::loadMeshVertices(size_t count, const Vec3f* positions, const Vec3
   guarded([&] {
     VertexSet set{.colours = colours, .texCoords = texCoords};
     if (normals && context_) {
-      const Mat3f& toView = kelvor::readPlacement(*context_).normals;
+      const PackedTurn toView(kelvor::readPlacement(*context_).normals);
       Vec3f* out = room(normalStore_, count);
-      for (size_t i = 0; i < count; ++i) out[i] = toView * normals[i];
+      for (size_t i = 0; i < count; ++i) store(out[i], toView(normals[i]));
       set.normals = out;
     }
     loadTransformed({count, positions}, set);

@@ -54,14 +54,14 @@ class GlyphArea {
     else if (way.y != 0)
       steep(a, b, way);
   }
-  // A byte a pixel. Rows lie `pitch` bytes apart, a multiple of four; what is beyond the columns becomes 0.
+  // A byte a pixel. Rows lie `pitch` bytes apart, the next multiple of four; what is beyond the columns becomes 0.
   void write(uint8_t* to, size_t pitch) const {
     const Packed sign = _mm_set1_ps(-0.0f);
+    const uint32_t inLast = ~0u >> 8 * (pitch - size_t(columns_));
     for (int y = 0; y < rows_; ++y, to += pitch) {
       const float* const row = &sums_[pitch_ * size_t(y)];
       Packed before{};
-      size_t x = 0;
-      for (; x < size_t(columns_); x += 4) {
+      for (size_t x = 0; x < pitch; x += 4) {
         Packed sum = _mm_loadu_ps(row + x);
         sum += Packed(_mm_slli_si128(__m128i(sum), 4));
         sum += Packed(_mm_slli_si128(__m128i(sum), 8));
@@ -69,10 +69,10 @@ class GlyphArea {
         before = _mm_shuffle_ps(sum, sum, 0xFF);
         const Packed part = _mm_min_ps(_mm_andnot_ps(sign, sum), _mm_set1_ps(1));
         const __m128i whole = _mm_cvttps_epi32(part * 255 + 0.5f), shorts = _mm_packs_epi32(whole, whole);
-        const int bytes = _mm_cvtsi128_si32(_mm_packus_epi16(shorts, shorts));
-        std::memcpy(to + x, &bytes, 4);
+        const auto bytes = uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(shorts, shorts)));
+        const uint32_t kept = x + 4 < pitch ? bytes : bytes & inLast;
+        std::memcpy(to + x, &kept, 4);
       }
-      std::memset(to + columns_, 0, pitch - size_t(columns_));
     }
   }
 
