@@ -283,7 +283,7 @@ int32_t rd_modifyColorTable(uint32_t id, int32_t index, uint32_t color) {
 
 void rd_deleteColorTable(uint32_t id) {
   definitions<ColorTable>().remove(id, [](ColorTable& table) {
-    table.colors = {};
+    table.colors = std::vector<uint32_t>();
     table.exemptIndex = -1;
     table.defined = false;
     ++table.changes;

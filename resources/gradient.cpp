@@ -146,6 +146,7 @@ struct Gradients {
   std::mutex mutex;
   std::unordered_multimap<uint64_t, GradientFill> records;  // by the bits of angle and shift
   std::unordered_set<const GradientFill*> handles;
+  std::vector<GradientFill*> withTexels;
 };
 
 Gradients& gradients() {
@@ -184,13 +185,19 @@ GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32
 }
 
 TextureRecord* RDGradientFill::drawn() {
-  constexpr int64_t patience = 60 * ticksPerSecond;
   lastDrawn = counter();
   if (texture->hasSize()) return texture.get();
   std::lock_guard guard(gradients().mutex);
-  for (auto& [key, other] : gradients().records)
-    if (other.texture->hasSize() && lastDrawn - other.lastDrawn > patience) other.texture->release();
+  // Who shows one drawing after the other leaves more of them behind in a minute than fit into memory.
+  std::vector<GradientFill*>& kept = gradients().withTexels;
+  const int64_t patience = 60 * ticksPerSecond / int64_t(1 + kept.size() / 8);
+  std::erase_if(kept, [&](GradientFill* other) {
+    if (lastDrawn - other->lastDrawn <= patience) return false;
+    other->texture->release();
+    return true;
+  });
   renderGradient(*this, *texture);
+  kept.push_back(this);
   return texture.get();
 }
 
@@ -201,6 +208,7 @@ GradientFill* liveGradient(GradientFill* handle) {
 
 void deleteGradients() {
   std::lock_guard guard(gradients().mutex);
+  gradients().withTexels.clear();
   gradients().records.clear();
   gradients().handles.clear();
 }

@@ -21,7 +21,8 @@ struct RDGradientFill {
   int64_t lastDrawn = 0;                   // of counter()
   MappingRecord mapping;
 
-  // The texture with its texels, which go again when it was not drawn for a minute and others are.
+  // The texture with its texels, which go again when it was not drawn for a minute and others are; the more there are,
+  // the sooner.
   TextureRecord* drawn();
 };
 

@@ -113,7 +113,7 @@ void TextureRecord::release() {
   bytesPerTexel = levelCount = alphaMode = 0;
   name.clear();
   std::fill(std::begin(levels), std::end(levels), nullptr);
-  texels_ = {};
+  texels_ = std::vector<uint8_t>();  // {} would keep the memory
   state |= SamplingUnset;
   copy_ = nullptr;
   outline = nullptr;

@@ -1,5 +1,6 @@
 // Materials, extended symbologies, palettes and gradients.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cmath>
 #include <limits>
@@ -178,6 +179,29 @@ TEST(Gradients, HaveTexelsWhileTheyAreDrawn) {
   EXPECT_FALSE(first->texture->hasSize());
   third->drawn();
   EXPECT_TRUE(second->texture->hasSize());
+}
+
+size_t memoryInUse() {
+  const struct mallinfo2 now = mallinfo2();
+  return now.uordblks + now.hblkhd;
+}
+
+// As a server leaves them behind that shows thousands of drawings an hour.
+TEST(Gradients, OfManyDrawingsDoNotPileUp) {
+  const size_t before = memoryInUse();
+  for (uint32_t colour = 0; colour < 1000; ++colour) {
+    rd_defineGradientFill(0.2, 0, 1, 1, &colour, nullptr, nullptr, nullptr)->drawn();
+    advanceClock(20);
+  }
+  EXPECT_LT(memoryInUse(), before + 100'000'000);
+}
+
+TEST(Textures, GiveTheirMemoryBackAlsoWhereALineStillNamesThem) {
+  const size_t before = memoryInUse();
+  rd_defineTexture(700, nullptr, 1024, 1024, 0, 1, std::vector<uint32_t>(1 << 20).data());
+  rd_setLineTexture(700, 700);
+  rd_deleteTexture(700);
+  EXPECT_LT(memoryInUse(), before + 100'000);
 }
 
 // Whatever the numbers, there is a texture, and one only.
