@@ -8,6 +8,7 @@
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
 #include "draw/colour.h"
+#include "draw/project.h"
 #include "draw/rdfx.h"
 #include "frame/window_context.h"
 #include "resources/symbology.h"
@@ -246,7 +247,18 @@ bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& cont
   const ViewBox box(part, context.placement);
   const float depth = view.def.perspective ? std::min(box.farDepth(), view.def.far) / view.def.distance : 1;
   const float edges = float(std::max(view.edge.width, view.edge.hiddenWidth)) * depth / view.pixelsPerUnit[0];
-  return placeOf(box, view.planes, view.def.perspective, Margin(context).inView(view, box) + edges) == Place::Outside;
+  const float margin = Margin(context).inView(view, box) + edges;
+  const auto isOutside = [&](const Plane(&planes)[6]) {
+    return placeOf(box, planes, view.def.perspective, margin) == Place::Outside;
+  };
+  // Of a repainted part either the sides in use or the saved ones tell.
+  return isOutside(view.planes) || (!context.pixelMode && isOutside(view.savedPlanes));
+}
+
+bool isPartBeside(const PointArray& points, const RDDrawContext& context) {
+  if (context.insideView || points.size() == 0) return false;
+  const FloatBox box = floatBounds(points);
+  return isPartBeside(box.min, box.max, context);
 }
 
 bool mayCastShadow(const RangeRecord& range, RDDrawContext& context) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/point_array.h"
 #include "displaylist/ranges.h"
 #include "draw/view_record.h"
 
@@ -26,8 +27,10 @@ struct Extent {
 };
 Extent extentOf(const RangeRecord& range, const RDDrawContext& context);
 
-// Whether nothing can be seen of a part of an element that itself may be seen. The part lies between two corners.
+// Whether nothing can be seen of a part of an element that itself may be seen: as of most pads of a net, and most lines
+// of a grid, when one looks closely. The part lies between two corners, or around points.
 bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& context);
+bool isPartBeside(const PointArray& points, const RDDrawContext& context);
 
 // Icons reach as far beyond their points as their pixels do.
 RangeRecord withIcons(RangeRecord range, const RDDrawContext& context);

@@ -18,6 +18,7 @@
 #include "geometry/shapes/export_path.h"
 #include "geometry/shapes/texture_frame.h"
 #include "geometry/surfaces/solids/ring_band.h"
+#include "paint/ranges.h"
 #include "resources/symbology.h"
 
 namespace {
@@ -58,7 +59,7 @@ bool needsConics(const RDDrawContext& context, const Ring& ring) {
 }  // namespace
 
 void Wire::draw(RDDrawContext& context) {
-  if (!context.passNow(context.pass.line)) return;
+  if (isPartBeside(points.first(count), context) || !context.passNow(context.pass.line)) return;
   if (count < 3 || !context.subPixel || context.vectorMode) {
     // A wide line that comes back to its start has a joint there, not two blunt ends.
     const PointArray all = points.first(count);
@@ -158,6 +159,7 @@ void ArcEllipse::releaseStorage(GenericPool& pool) {
 }
 
 void FullEllipse::draw(RDDrawContext& context) {
+  if (isPartBeside(points.first(pointCount), context)) return;
   const FillDecision decision = decideFill(context, filled, false);
   if (!decision) return;
   const Ring ring = ellipseRing(context, center, axisA, axisB, decision.fill);

@@ -9,6 +9,7 @@
 #include "geometry/shapes/texture_frame.h"
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
+#include "paint/ranges.h"
 
 namespace {
 
@@ -59,6 +60,7 @@ void store(OpenElementState& builder, BuiltRegion& built, Region& region) {
 }  // namespace
 
 void ComplexShape::draw(RDDrawContext& context) {
+  if (isPartBeside(region.points.first(region.count), context)) return;
   region.distances = &distances;
   drawRegion(context, region);
 }

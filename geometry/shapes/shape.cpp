@@ -17,6 +17,7 @@
 #include "geometry/shapes/region.h"
 #include "geometry/shapes/texture_frame.h"
 #include "geometry/shapes/texture_outline.h"
+#include "paint/ranges.h"
 #include "resources/material.h"
 
 namespace {
@@ -97,6 +98,7 @@ bool isThin(const RDDrawContext& context, const Shape& shape) {
 }  // namespace
 
 void Shape::draw(RDDrawContext& context) {
+  if (isPartBeside(points.first(count), context)) return;
   if (drawAlphaOutline(context, *this)) return;
   FillDecision decision = decideFill(context, fill, points.xy);
   if (!decision) return;

@@ -106,4 +106,20 @@ void paintKinds(benchmark::State& state) {
 }
 BENCHMARK(paintKinds)->DenseRange(Quad, Arc)->ArgName("kind")->Unit(benchmark::kMillisecond);
 
+// One pad of a net that is an element, from near.
+void paintPadOfNet(benchmark::State& state) {
+  BoundView view(1000, 1000);
+  view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [](RDElement* e) {
+    const double up[] = {0, 0, 1};
+    for (int i = 0; i < 10000; ++i) {
+      const double centre[] = {i % 100 * 10.0, i / 100 * 10.0, 0};
+      rd_addCircle(e, centre, up, 4, 1);
+    }
+  });
+  const double corners[4][3] = {{495, 495, -1}, {505, 495, -1}, {495, 505, -1}, {495, 495, 1}};
+  rd_defineFrustum(view.view, corners[0], corners[1], corners[2], corners[3], 1);
+  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+}
+BENCHMARK(paintPadOfNet)->Unit(benchmark::kMillisecond);
+
 }  // namespace
