@@ -40,7 +40,7 @@ void ClipTree::reset() {
   planes_.clear();
   ids_.clear();
   bounds_.clear();
-  marked_ = rewindBlocked_ = false;
+  popped_ = nullptr;
   rootClip_ = rootTransformClip_ = {};
   root = rootTransform = {};
   root.clip = &rootClip_;
@@ -78,7 +78,6 @@ ClipRecord* ClipTree::findOrCopy(uint32_t id) {
   if (clip || !list_.sourceList) return clip;
   const ClipRecord* source = list_.sourceList->clips.find(id);
   if (!source) return nullptr;
-  forgetMark();
   clip = findOrMake(id);
   copyClip(*clip, *source);
   return clip;
@@ -88,7 +87,7 @@ void ClipTree::copyClip(ClipRecord& clip, const ClipRecord& source) {
   clip.transform = source.transform;
   clip.depthOffset = source.depthOffset;
   clip.frameMode = source.frameMode;
-  clip.clipFlags = source.clipFlags;
+  clip.clipFlags |= source.clipFlags;
   setElement(clip, source.definingElement);
   PlaneSet** end = &clip.planeSets;
   for (const PlaneSet* plane = source.planeSets; plane; plane = plane->next) {
@@ -114,14 +113,12 @@ void ClipTree::defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, El
   ClipRecord* clip = current->clip->clipId == id ? current->clip : find(id);
   if (!clip || !(clip->clipFlags & ClipFlag::Defined)) return;
   const bool temporary = clip->clipFlags & ClipFlag::Temporary;
-  if (marked_ && !temporary) return;
   if (temporary && element) element = list_.scratch().copyElement(*element);
   setBoundary(*clip, pieces, element);
   evaluateClip(*clip);
 }
 
 void ClipTree::define(uint32_t id, const ClipDefinition& definition) {
-  if (marked_) return;
   ClipRecord* clip = findOrMake(id);
   clip->clipFlags |= ClipFlag::Defined;
   set(*clip, definition);
@@ -149,24 +146,28 @@ ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
 }
 
 bool ClipTree::push(uint32_t id) {
-  if (marked_) return false;
   ClipRecord* clip = findOrCopy(id);
   if (!clip) clip = findOrMake(id);
-  current = enter(clip, current);
+  // What lies under a temporary one ends with it.
+  current = current->isTemporary() ? enterTemporary(temporaryCopy(*clip), current) : enter(clip, current);
   return clip->clipFlags & ClipFlag::Defined;
 }
 
 void ClipTree::pushTemporary(const ClipDefinition& definition) {
-  if (!marked_) {
-    clips_.mark();
-    entries_.mark();
-    planes_.mark();
-    marked_ = true;
-  }
   ClipRecord* clip = clips_.take();
   clip->clipFlags = ClipFlag::Defined | ClipFlag::Temporary;
   set(*clip, definition);
   current = enterTemporary(clip, current);
+}
+
+ClipRecord* ClipTree::temporaryCopy(const ClipRecord& source) {
+  ClipRecord* clip = clips_.take();
+  clip->clipFlags = ClipFlag::Temporary;
+  clip->clipId = source.clipId;
+  copyClip(*clip, source);
+  // The host may delete its element, or the other list has it in its scratch cache.
+  if (source.definingElement) clip->definingElement = list_.scratch().copyElement(*source.definingElement);
+  return clip;
 }
 
 ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
@@ -180,38 +181,31 @@ ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
 
 void ClipTree::pop() {
   if (current == base) return;
-  ClipSetEntry* entry = std::exchange(current, current->parent ? current->parent : base);  // it may be popped already
-  if (!entry->isTemporary() || entry->firstChild) return;  // a copied one may have named ones below it
-  ClipRecord* clip = entry->clip;
-  if (entry->stateBits & ClipState::InUse) {  // by display entries of this paint
-    for (ClipSetEntry* fill = entry->fillSource; fill; fill = fill->fillAround) fill->stateBits |= ClipState::InUse;
-    entry->parent = nullptr;
-    rewindBlocked_ = true;
-    return;
-  }
+  ClipSetEntry* entry = std::exchange(current, current->parent ? current->parent : base);
+  if (!entry->isTemporary() || !entry->parent) return;  // without a parent it was popped before
+  const uint16_t uses = entry->stateBits & (ClipState::InUse | ClipState::Captured);
+  if (!uses) return drop(entry);
+  for (ClipSetEntry* fill = entry->fillSource; fill; fill = fill->fillAround) fill->stateBits |= uses;
+  entry->parent = nullptr;
+  if (!(uses & ClipState::Captured)) entry->nextSibling = std::exchange(popped_, entry);
+}
+
+void ClipTree::drop(ClipSetEntry* temporary) {
+  ClipRecord* clip = temporary->clip;
   while (clip->planeSets) planes_.giveBack(std::exchange(clip->planeSets, clip->planeSets->next));
-  release(entry->planeSets);
+  release(temporary->planeSets);
   clips_.giveBack(clip);
-  entries_.giveBack(entry);
-  dropTemporary();
+  entries_.giveBack(temporary);
+}
+
+void ClipTree::dropPopped() {
+  while (popped_) drop(std::exchange(popped_, popped_->nextSibling));
 }
 
 void ClipTree::popAllToBase() {
   while (current != base && current->isTemporary()) pop();
   current = base;
-  dropTemporary();
 }
-
-void ClipTree::dropTemporary(bool force) {
-  if (!marked_ || current != base || (rewindBlocked_ && !force)) return;
-  clips_.rewind();
-  entries_.rewind();
-  planes_.rewind();
-  marked_ = rewindBlocked_ = false;
-}
-
-// Before something is made that outlives the paint: nothing is rewound past it.
-void ClipTree::forgetMark() { marked_ = rewindBlocked_ = false; }
 
 void ClipTree::defineRootTransform(const double* transform) {
   if (current != base) popAllToBase();
@@ -229,26 +223,24 @@ bool ClipTree::highlight(uint32_t id, bool on) {
   return true;
 }
 
-ClipSetEntry* ClipTree::lasting() const {
-  ClipSetEntry* entry = current;
-  while (entry->parent && entry->isTemporary()) entry = entry->parent;
-  return entry;
+ClipSetEntry* ClipTree::lasting() { return lasting(current); }
+
+ClipSetEntry* ClipTree::lasting(ClipSetEntry* entry) {
+  if (!entry->isTemporary()) return entry;
+  ClipSetEntry* const parent = entry->parent ? lasting(entry->parent) : base;
+  ClipRecord* const clip = entry->clip->clipId ? find(entry->clip->clipId) : nullptr;
+  return clip ? enter(clip, parent) : parent;
 }
 
 ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
   std::vector<ClipRecord*> chain;
   for (; entry->parent; entry = entry->parent) chain.push_back(entry->clip);
-  forgetMark();
   ClipSetEntry* copy = base;
   while (!chain.empty()) {
     const ClipRecord* source = chain.back();
     chain.pop_back();
     if (source->clipFlags & ClipFlag::Temporary) {
-      ClipRecord* clip = clips_.take();
-      copyClip(*clip, *source);
-      // The element lives in the scratch cache of the other list.
-      if (source->definingElement) clip->definingElement = list_.scratch().copyElement(*source->definingElement);
-      copy = enterTemporary(clip, copy);
+      copy = enterTemporary(temporaryCopy(*source), copy);
     } else {
       ClipRecord* clip = findOrCopy(source->clipId);
       if (!clip) return nullptr;
@@ -280,7 +272,6 @@ void ClipTree::inheritHighlight(ClipSetEntry& entry) {
 }
 
 void ClipTree::evaluate(ClipSetEntry* entry) {
-  if (!entry->isTemporary()) forgetMark();
   forEachBelow(entry, [this](ClipSetEntry& e) { evaluateOne(e); });
 }
 
@@ -374,7 +365,7 @@ ClipSetEntry* ClipTree::findSet(const uint32_t* ids) const {
 std::optional<const ClipSetEntry*> ClipTree::onlySet(const uint32_t* ids) const {
   const ClipSetEntry* const found = findSet(ids);
   if (!found) return nullptr;
-  if (found->firstChild || list_.sourceList) return std::nullopt;  // copies of temporary ones hide what lies below
+  if (found->firstChild) return std::nullopt;
   for (const ClipSetEntry* other = found->nextOfClip; other; other = other->nextOfClip)
     if (clipSetMatchesIds(other, ids)) return std::nullopt;
   return found;

@@ -67,7 +67,7 @@ struct ClipRecord {
 };
 
 namespace ClipState {
-enum : uint16_t { Highlighted = 0x2, Changed = 0x4, InUse = 0x10 };
+enum : uint16_t { Highlighted = 0x2, Changed = 0x4, InUse = 0x10, Captured = 0x20 };
 }
 
 // A clip under its parents.
@@ -111,7 +111,7 @@ class ClipTree {
 
   void reset();
 
-  // Another boundary for a defined clip, or a whole definition; refused while temporary clips are pushed.
+  // Another boundary for a defined clip, or a whole definition.
   void defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, ElementRecord* element);
   void define(uint32_t id, const ClipDefinition& definition);
   bool push(uint32_t id);
@@ -121,11 +121,10 @@ class ClipTree {
   void defineRootTransform(const double* transform);
   bool highlight(uint32_t id, bool on);
 
-  // Drops the records of a paint's temporary clips once none of them is pushed; `force` also those still in use by
-  // entries that are gone now.
-  void dropTemporary(bool force = false);
-  // The nearest clip set that outlives a paint.
-  ClipSetEntry* lasting() const;
+  // Drops the temporary clips that were popped while entries of later passes used them: those are gone now.
+  void dropPopped();
+  // The clip set of all that is pushed but temporary clips, which do not outlive a paint.
+  ClipSetEntry* lasting();
   // The same chain of clips in this tree.
   ClipSetEntry* copyChain(const ClipSetEntry* entry);
   // Composes transform and planes of an entry and of all below it.
@@ -152,14 +151,16 @@ class ClipTree {
   void loseElement(ClipRecord& clip);
   void forgetTemporary(FunctionRef<bool(const ElementRecord&)> gone);
   ClipSetEntry* enter(ClipRecord* clip, ClipSetEntry* parent);
+  ClipRecord* temporaryCopy(const ClipRecord& source);
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
+  ClipSetEntry* lasting(ClipSetEntry* entry);
+  void drop(ClipSetEntry* temporary);
   template <class F>
   static void forEachBelow(ClipSetEntry* top, F f);
   static void inheritHighlight(ClipSetEntry& entry);
   void evaluateClip(ClipRecord& clip);
   void evaluateOne(ClipSetEntry& entry);
   void release(PlaneSet* chain);
-  void forgetMark();
 
   DisplayList& list_;
   RecordPool<ClipRecord, 100> clips_;
@@ -168,7 +169,7 @@ class ClipTree {
   std::unordered_map<uint32_t, ClipRecord*> ids_;
   std::set<std::pair<const ElementRecord*, ClipRecord*>> bounds_;  // elements, and the lasting clips they define
   ClipRecord rootClip_, rootTransformClip_;
-  bool marked_ = false, rewindBlocked_ = false;
+  ClipSetEntry* popped_ = nullptr;  // temporary ones in use, by nextSibling
   uint32_t changes_ = 0;
 };
 

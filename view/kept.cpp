@@ -103,9 +103,9 @@ void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
   list.selectPasses(later);
   const bool held = !later.empty();
   if (held && !list.captureCache) list.letGo();
-  list.clips.dropTemporary();
   view.drawContext.deferredPass = 0;
   list.emptyTemporarySlots();
+  if (!list.hasLaterPasses()) list.clips.dropPopped();
   const bool waits = list.shownIn(view).hasLaterPasses();  // for other paints of the view
   if (held && !waits && !hasTransientTarget(view)) forgetModes(view.renderState);
   if (held && !elementsAreHeld()) flushDeferredDeletes();

@@ -32,18 +32,6 @@ TEST(RecordPool, GivesTheBlockFirstThenWhatWasGivenBack) {
   EXPECT_EQ(pool.take(3u, first)->next, first) << "a fifth record, from a new block";
 }
 
-TEST(RecordPool, RewindReturnsToTheMark) {
-  RecordPool<Item, 4> pool;
-  Item* kept = pool.take(1u);
-  pool.mark();
-  std::vector<Item*> later;
-  for (uint32_t i = 0; i < 11; ++i) later.push_back(pool.take(i));
-  pool.giveBack(later[2]);
-  pool.rewind();
-  EXPECT_EQ(kept->key, 1u);
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(pool.take(), later[i]) << "as after the mark";
-}
-
 using Hash = MultiLevelHash<Item, &Item::key, &Item::next, 29, 5>;
 
 TEST(MultiLevelHash, GrowsAndMovesEntriesAsTheyAreFound) {
