@@ -182,6 +182,8 @@ class RDFX {
   // A path of steps "m", "l" and "c" on the page, with the seenDepth of its points.
   virtual void keepPath(std::span<const uint8_t> /*ops*/, const Vec3f* /*points*/) {}
   virtual void sendLines() {}
+  // A picture that one sees through follows: its faces come alone, then sendCoveredFills sends the lines behind it.
+  virtual void beginPicture() {}
   // Vector output of views with colours keeps in mind where fills lie, in their depth.
   virtual bool keepsFills() const { return false; }
   // Of fills that others have covered, although they are in front, what is seen is sent once more. Pictures are left to

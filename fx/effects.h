@@ -65,6 +65,9 @@ class RDFXImp final : public RDFX {
   void sendLines() override {
     if (context_ && exports()) attempt([this] { vectors_.sendLines(); });
   }
+  void beginPicture() override {
+    if (context_ && exports()) attempt([this] { vectors_.beginPicture(); });
+  }
   std::vector<CoveredPicture> sendCoveredFills() override {
     std::vector<CoveredPicture> pictures;
     if (context_ && exports()) attempt([&] { pictures = vectors_.sendCoveredFills(); });

@@ -60,6 +60,13 @@ void FaceCover::add(std::span<const Vec3f> corners) {
   nodes_.clear();
 }
 
+PageBox FaceCover::box() const {
+  PageBox box;
+  for (const PageFace& face : faces_)
+    for (const Vec3f& p : face.corners) box.add({p.x, p.y});
+  return box;
+}
+
 void FaceCover::divide(uint32_t first, uint32_t end) {
   constexpr uint32_t few = 4;
   const size_t node = nodes_.size();

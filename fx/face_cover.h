@@ -23,6 +23,7 @@ class FaceCover {
     faces_.insert(faces_.end(), other.faces_.begin(), other.faces_.end()), nodes_.clear();
   }
   size_t size() const { return faces_.size(); }
+  PageBox box() const;
   // Those that lie behind others hide nothing that these don't.
   void dropHidden() { ::dropHidden(faces_), nodes_.clear(); }
   void clear() { faces_.clear(), nodes_.clear(), visits_ = lines_ = 0; }

@@ -60,6 +60,10 @@ bool FillOrder::hasColours() const {
   return false;
 }
 
+bool FillOrder::hasGlass() const {
+  return std::ranges::any_of(fills_, [&](const Fill& fill) { return sources_[fill.source].isGlass; });
+}
+
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
   std::vector<CoveredPicture> pictures;
   if (std::exchange(inOrder_, true) || fills_.empty()) return pictures;
@@ -80,12 +84,11 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
 
 void FillOrder::sendGlass(const ExportCallbacks& host) {
   const AtExit sent([this] { forget(); });
-  const auto isPane = [&](const Fill& fill) { return sources_[fill.source].isGlass; };
-  if (std::ranges::none_of(fills_, isPane)) return;
+  if (!hasGlass()) return;
   recall();
   std::vector<Covered> panes;
   for (uint32_t i = 0; i < fills_.size(); ++i)
-    if (isPane(fills_[i])) panes.push_back({i, boxOf(fills_[i].face), {}});
+    if (sources_[fills_[i].source].isGlass) panes.push_back({i, boxOf(fills_[i].face), {}});
   const bool foundAll = findBefore(panes);
   // What takes too long to cut, for hundreds of faces reach through each other, gets an outline that follows the cells.
   std::vector<bool> isTangled(sources_.size());

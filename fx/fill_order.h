@@ -35,6 +35,7 @@ class FillOrder {
   // Keeps of all fills only what may hide later ones.
   void sendGlass(const ExportCallbacks& host);
   size_t size() const { return fills_.size(); }
+  bool hasGlass() const;
   // Forgets fills that the page neither shows nor should.
   void dropUnseen();
   void enterLayer(int32_t layer);

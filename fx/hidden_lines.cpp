@@ -9,6 +9,7 @@
 namespace {
 
 constexpr double crumb = 2;  // pixels of a line that are no piece by themselves
+constexpr size_t few = 64;   // paths that have a box around them
 
 Vec2f onPage(const Vec3f& p) { return {p.x, p.y}; }
 
@@ -49,6 +50,20 @@ void forCommon(const FaceCover::Part& part, const std::vector<FaceCover::Part>& 
     visit(FaceCover::Part{std::max(part.from, other->from), std::min(part.to, other->to)});
 }
 
+// Leaves of joined parts what is not in others.
+void cutOut(std::vector<FaceCover::Part>& parts, const std::vector<FaceCover::Part>& others) {
+  std::vector<FaceCover::Part> left;
+  for (const FaceCover::Part& part : parts) {
+    double from = part.from;
+    const auto keep = [&](double to) {
+      if (to - from > crumb / 4) left.push_back({from, to});
+    };
+    forCommon(part, others, [&](const FaceCover::Part& common) { keep(common.from), from = common.to; });
+    keep(part.to);
+  }
+  parts.swap(left);
+}
+
 double freeOf(const FaceCover::Part& part, const std::vector<FaceCover::Part>& others) {
   double free = part.to - part.from;
   forCommon(part, others, [&](const FaceCover::Part& common) { free -= common.to - common.from; });
@@ -66,12 +81,26 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
     looks_.push_back(l);
     return looks_.size() - 1;
   };
-  const Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id};
+  Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, {}};
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   size_t count = 0;
   for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
   points_.insert(points_.end(), points, points + count);
+  for (size_t i = 0; i < count; ++i) path.box.add(onPage(points[i]));
+  if (paths_.size() % few == 0) around_.emplace_back();
+  around_.back().add(path.box.low), around_.back().add(path.box.high);
   paths_.push_back(path);  // last: without memory there is none
+}
+
+size_t HiddenLines::size() const {
+  size_t count = faces.size();
+  for (const FaceCover& cover : before_) count += cover.size();
+  return count;
+}
+
+void HiddenLines::dropHidden() {
+  for (const FaceCover& cover : before_) faces.add(cover);
+  before_.clear(), faces.dropHidden();
 }
 
 void HiddenLines::enterLayer(int32_t layer) {
@@ -80,7 +109,8 @@ void HiddenLines::enterLayer(int32_t layer) {
 }
 
 void HiddenLines::clear() {
-  faces.clear(), glass.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
+  faces.clear(), glass.clear(), picture.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
+  around_.clear(), behind_.clear();
   steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear(), drawn_.clear();
 }
 
@@ -88,8 +118,29 @@ void HiddenLines::keepFaces() {
   if (faces.size() == 0) return;
   FaceCover last = std::exchange(faces, {});
   for (; !before_.empty() && before_.back().size() < 2 * last.size(); before_.pop_back()) last.add(before_.back());
-  constexpr size_t most = size_t(1) << 22;
-  if (last.size() < most) before_.push_back(std::move(last));
+  before_.push_back(std::move(last));
+}
+
+template <class Visit>
+void HiddenLines::forEachLine(const Path& path, Visit visit) {
+  const Vec3f *p = &points_[path.firstPoint], *first = p;
+  Vec3f last;
+  const auto end = [&] {
+    if (!steps_.empty()) measure(), visit(size_t(first - points_.data()));
+    steps_.clear(), first = p;
+  };
+  for (const uint8_t op : std::span(&ops_[path.firstOp], path.opCount)) {
+    if (op == 'm') {
+      end();
+    } else if (op == 'l') {
+      steps_.push_back({{last, last, *p, *p}, false});
+    } else {
+      steps_.push_back({{last, p[0], p[1], p[2]}, true});
+      p += 2;
+    }
+    last = *p++;
+  }
+  end();
 }
 
 void HiddenLines::send(const ExportCallbacks& host) {
@@ -116,24 +167,56 @@ void HiddenLines::send(const ExportCallbacks& host) {
         waiting && waiting->looks == path.looks && waiting->hidden == path.hidden && waiting->id == path.id;
     if (!goesOn || seenPieces_.points.size() + hiddenPieces_.points.size() > many) sendAll();
     waiting = &path;
-    const Vec3f* p = &points_[path.firstPoint];
-    Vec3f last;
-    for (const uint8_t op : std::span(&ops_[path.firstOp], path.opCount)) {
-      if (op == 'm') {
-        cutLine(path);
-      } else if (op == 'l') {
-        steps_.push_back({{last, last, *p, *p}, false});
-      } else {
-        steps_.push_back({{last, p[0], p[1], p[2]}, true});
-        p += 2;
-      }
-      last = *p++;
-    }
-    cutLine(path);
+    forEachLine(path, [&](size_t firstPoint) { cutLine(path, firstPoint); });
   }
   sendAll();
   for (const auto& [path, pieces] : later) sendPieces(pieces, path->looks, path->id);
   keepFaces();
+}
+
+void HiddenLines::sendBehind(const ExportCallbacks& host) {
+  keepFaces();
+  FaceCover cover = std::exchange(picture, {});
+  const PageBox box = cover.box();
+  const auto isNear = [&](const PageBox& other) {
+    return other.low.x <= box.high.x && other.high.x >= box.low.x && other.low.y <= box.high.y &&
+           other.high.y >= box.low.y;
+  };
+  std::vector<Part> behind;
+  Pieces pieces;
+  for (size_t i = 0; i < paths_.size(); ++i) {
+    if (i % few == 0 && !isNear(around_[i / few])) {
+      i += few - 1;
+      continue;
+    }
+    const Path& path = paths_[i];
+    if (!isNear(path.box)) continue;
+    forEachLine(path, [&](size_t firstPoint) {
+      behind.clear();
+      for (const Chord& c : chords_) {
+        found_.clear();
+        cover.find(c.a, c.b, found_);
+        for (const Part& found : found_)
+          if (!found.close) behind.push_back({c.from + found.from * c.length, c.from + found.to * c.length});
+      }
+      // Beyond the picture, too: on either side of its border would be crumbs.
+      for (Part& part : behind)
+        part.from = std::max(part.from - crumb, 0.0), part.to = std::min(part.to + crumb, chords_.back().end());
+      join(behind, crumb);
+      if (behind.empty()) return;
+      std::vector<Part>& sent = behind_[firstPoint];
+      cutOut(behind, sent);
+      findSeen(behind, isClosed());
+      for (const Part& part : behind) forCommon(part, seen_, [&](const Part& common) { append(common, true, pieces); });
+      sent.insert(sent.end(), behind.begin(), behind.end());
+      join(sent, crumb);
+    });
+    if (pieces.ops.empty()) continue;
+    host.send(looks_[path.looks]);
+    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, path.id);
+    pieces.clear();
+  }
+  if (!isLeaky) faces.add(cover);
 }
 
 void HiddenLines::sendAhead(const ExportCallbacks& host) {
@@ -143,11 +226,13 @@ void HiddenLines::sendAhead(const ExportCallbacks& host) {
   }
 }
 
-void HiddenLines::cutLine(const Path& path) {
-  if (steps_.empty()) return;
-  measure();
-  const bool closed = onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]);
-  findSeen(closed);
+bool HiddenLines::isClosed() const { return onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]); }
+
+void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
+  const Part whole{0, chords_.back().end()};
+  const bool closed = isClosed();
+  findSeen({&whole, 1}, closed);
+  if (const auto sent = behind_.find(firstPoint); sent != behind_.end()) cutOut(seen_, sent->second);
   // Where a closed line begins it goes on.
   const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
   if (runsOn) append(seen_.back(), true, seenPieces_), append(seen_.front(), false, seenPieces_);
@@ -157,7 +242,6 @@ void HiddenLines::cutLine(const Path& path) {
     dropDrawn(path.hidden);
     for (const Part& part : hidden_) append(part, true, hiddenPieces_);
   }
-  steps_.clear();
 }
 
 // Leaves of the hidden parts what does not run along others.
@@ -299,11 +383,10 @@ void HiddenLines::dropContours(bool closed) {
 }
 
 // Where the triangles of a surface meet, and where a line leaves it, no crumbs are left.
-void HiddenLines::findSeen(bool closed) {
+void HiddenLines::findSeen(std::span<const Part> parts, bool closed) {
   const double end = chords_.back().end();
   hidden_.clear(), close_.clear();
-  const Part whole{0, end};
-  findHidden({&whole, 1}, 0, close_, hidden_);
+  findHidden(parts, 0, close_, hidden_);
   dropContours(closed);
   hidden_.insert(hidden_.end(), close_.begin(), close_.end());
   join(hidden_, crumb / 4);

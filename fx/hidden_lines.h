@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <span>
 #include <vector>
 
@@ -15,16 +16,23 @@
 class HiddenLines {
  public:
   FaceCover faces;
-  FaceCover glass;  // hides nothing, but covers the lines
+  FaceCover glass;       // hides nothing, but covers the lines
+  FaceCover picture;     // that one sees through, and that comes next
+  bool isLeaky = false;  // the picture: later lines behind it are seen
 
   // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth. `hidden`: how it looks
   // behind faces, or null.
   void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, std::span<const uint8_t> ops,
            const Vec3f* points);
-  bool empty() const { return paths_.empty(); }
-  // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them. The faces
-  // go on hiding what comes later.
+  // Of faces, since the layer began.
+  size_t size() const;
+  void dropHidden();
+  void forgetFaces() { faces.clear(), before_.clear(); }
+  // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them. The
+  // faces go on hiding what comes later.
   void send(const ExportCallbacks& host);
+  // What lies behind the picture comes before it, and not again.
+  void sendBehind(const ExportCallbacks& host);
   // What lies in another one does not meet the faces so far.
   void enterLayer(int32_t layer);
   // After the glass: once more the lines that are in front of it.
@@ -34,6 +42,7 @@ class HiddenLines {
   struct Path {
     size_t looks, hidden, firstOp, opCount, firstPoint;
     int32_t id;
+    PageBox box;
   };
   // A line from the first point to the last, or a cubic.
   struct Step {
@@ -58,24 +67,31 @@ class HiddenLines {
   void clear();
   void keepFaces();
   void hide(const Vec3f& a, const Vec3f& b);
-  // Makes pieces of the steps so far, which are those of a path.
-  void cutLine(const Path& path);
+  // Calls back with the steps of each line of a path, and with its first point.
+  template <class Visit>
+  void forEachLine(const Path& path, Visit visit);
+  // Makes pieces of the steps.
+  void cutLine(const Path& path, size_t firstPoint);
+  bool isClosed() const;
   void measure();
   void findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
   void dropContours(bool closed);
-  void findSeen(bool closed);
+  // Only these parts of the line are looked at.
+  void findSeen(std::span<const Part> parts, bool closed);
   void dropDrawn(size_t looks);
   void findAhead(const Path& path);
   void append(const Part& part, bool begins, Pieces& pieces);
 
   static constexpr size_t noLooks = ~size_t(0);
-  // Faces that came before lines were sent: each has more of them than the next, so that few are sorted anew.
+  // Faces that were there when lines were cut: each has more of them than the next, so that few are sorted anew.
   std::vector<FaceCover> before_;
   int32_t layer_ = 0;
   std::vector<ExportLooks> looks_;
   std::vector<Path> paths_;
   std::vector<uint8_t> ops_;
   std::vector<Vec3f> points_;
+  std::vector<PageBox> around_;                 // a few paths each
+  std::map<size_t, std::vector<Part>> behind_;  // what was sent before pictures, by the first point of its line
 
   // The line that is being cut.
   std::vector<Step> steps_;

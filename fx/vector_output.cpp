@@ -37,22 +37,31 @@ bool VectorSink::keepsFills() const {
 // Neither do wide lines and characters hide others, nor what shows them.
 bool VectorSink::coversLines() const {
   return keepsLines() && context_->renderState->exports.curves && isFace(context_->look.role) &&
-         !context_->look.transparent && !(isSent(*context_) && isSeenThrough(*context_));
+         (!context_->look.transparent || showsBehind());
+}
+
+// Pictures that one sees through, and all images, for these may have holes.
+bool VectorSink::showsBehind() const {
+  const Role role = context_->look.role;
+  const bool isImage = role == Role::Mosaic || role == Role::Picture || role == Role::Icon;
+  return isSent(*context_) && (isImage || isSeenThrough(*context_));
 }
 
 FaceCover& VectorSink::coverOfLines() {
   hidden_.enterLayer(context_->depthOffset);
-  return hidden_.faces;
+  if (!showsBehind()) return hidden_.faces;
+  hidden_.isLeaky = context_->look.transparent || isSeenThrough(*context_);
+  return hidden_.picture;
 }
 
 // Of more faces each hides only what came before it.
 void VectorSink::limitFaces() {
   constexpr size_t most = size_t(1) << 22;
-  const auto size = [this] { return std::max(hidden_.faces.size(), fills_.size()); };
+  const auto size = [this] { return std::max(hidden_.size(), fills_.size()); };
   if (size() < most) return;
-  hidden_.faces.dropHidden(), fills_.dropUnseen();
+  hidden_.dropHidden(), fills_.dropUnseen();
   if (size() < most / 2) return;
-  sendLines();
+  sendLines(), hidden_.forgetFaces();
   context_->renderState->exports.send(context_->looks);
 }
 
@@ -71,9 +80,17 @@ void VectorSink::sendLines() {
   fills_.sendCovered(host), hidden_.send(host), fills_.sendGlass(host), hidden_.sendAhead(host);
 }
 
+// Lines wait on, so that no later fill covers them, unless they show through glass.
+void VectorSink::beginPicture() {
+  if (fills_.hasGlass() || context_->exportState) return sendLines();
+  fills_.sendGlass(context_->renderState->exports);
+}
+
 std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
   if (context_->exportState) return {};
-  return fills_.sendCovered(context_->renderState->exports);
+  const ExportCallbacks& host = context_->renderState->exports;
+  if (hidden_.picture.size() > 0) hidden_.sendBehind(host);
+  return fills_.sendCovered(host);
 }
 
 // What waits for all that shows through it.
@@ -83,16 +100,14 @@ bool VectorSink::isGlass() const {
 
 void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   const ExportCallbacks& host = context_->renderState->exports;
-  if (!keepsFills() || (context_->look.transparent && !isGlass())) return;
+  if (!keepsFills() || (context_->look.transparent && !isGlass() && !showsBehind())) return;
   fills_.enterLayer(context_->depthOffset);
   batch.order = &fills_;
   batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isGlass(), false};
   if (isGlass() && host.curves) batch.cover = &hidden_.glass;
-  const Role role = context_->look.role;
-  const bool isImage = role == Role::Mosaic || role == Role::Picture || role == Role::Icon;
-  if (isSent(*context_) && (context_->fillTexture || isImage) && host.raster)
+  if (isSent(*context_) && (context_->fillTexture || showsBehind()) && host.raster)
     batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry,
-    batch.source.isSeenThrough = isImage || isSeenThrough(*context_);
+    batch.source.isSeenThrough = showsBehind();
 }
 
 void VectorSink::Batch::send() {

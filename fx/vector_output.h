@@ -19,6 +19,7 @@ class VectorSink : public Sink {
   bool keepsFills() const;
   void keep(std::span<const uint8_t> ops, const Vec3f* points);
   void sendLines();
+  void beginPicture();
   std::vector<CoveredPicture> sendCoveredFills();
   void releaseMemory() { hidden_ = {}, fills_ = {}; }
 
@@ -61,6 +62,7 @@ class VectorSink : public Sink {
 
   bool coversLines() const;
   FaceCover& coverOfLines();
+  bool showsBehind() const;
   bool isGlass() const;
   void limitFaces();
   // The batch is of faces that look like this.

@@ -175,15 +175,22 @@ uint32_t screenBandMask(const RDRenderState& view, float left, float top, float 
   return bandsOf(PixelBox{left, top, right, bottom}, view.viewport);
 }
 
+RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
+  for (const RDGeom* geometry = range.geometry; geometry; geometry = geometry->next)
+    geometry->extendRange(context, range.rangeMin, range.rangeMax);
+  return range;
+}
+
 Extent extentOf(const RangeRecord& range, const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
-  const ViewBox box(range, context.placement);
-  const Vec3f corner = unpacked(box.corner);
+  // An icon stands upright before the eye, as deep as its point.
+  const ViewBox deep(range, context.placement);
+  const ViewBox wide(range.flags & ElementFlag::HasIcon ? withIcons(range, context) : range, context.placement);
   const auto sound = [](float low, float high) {
     return std::isfinite(high - low) ? Extent::Reach{low, high} : Extent::Reach{-HUGE_VALF, HUGE_VALF};
   };
-  const auto reach = [&](const Vec3f& direction) {
-    float low = dot(corner, direction), high = low;
+  const auto reach = [&](const ViewBox& box, const Vec3f& direction) {
+    float low = dot(unpacked(box.corner), direction), high = low;
     for (const Packed& edge : box.edges) {
       const float step = dot(unpacked(edge), direction);
       (step < 0 ? low : high) += step;
@@ -191,16 +198,10 @@ Extent extentOf(const RangeRecord& range, const RDDrawContext& context) {
     return sound(low, high);
   };
   const Mat3f axes = transposed(to<float>(view.def.rows));
-  const PixelBox seen = project(view, box);
+  const PixelBox seen = project(view, wide);
   return {sound(seen[0], seen[2]),
           sound(seen[1], seen[3]),
-          {reach({0, 0, -1}), reach(axes[0]), reach(axes[1]), reach(axes[2])}};
-}
-
-RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
-  for (const RDGeom* geometry = range.geometry; geometry; geometry = geometry->next)
-    geometry->extendRange(context, range.rangeMin, range.rangeMax);
-  return range;
+          {reach(deep, {0, 0, -1}), reach(wide, axes[0]), reach(wide, axes[1]), reach(wide, axes[2])}};
 }
 
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around) {

@@ -303,11 +303,12 @@ class Traversal {
       draw(entry, Part::Outlines);
     };
     if (covered_) {
-      if (!hidesLines) context_.fx->sendLines();  // which show through it
+      if (!hidesLines && !images) context_.fx->sendLines();  // which show through it
       send(covered_);
       return true;
     }
-    if (keepsFills && !hidesLines) sendWaiting();
+    if (keepsFills && !hidesLines)
+      sendCoveredPictures(), lines ? context_.fx->sendLines() : context_.fx->beginPicture();
     if (keepsFills && !lines && seenThrough) {
       sendOutlines();
       const std::vector<CoveredPicture> seen = context_.fx->sendCoveredFills();
@@ -337,8 +338,8 @@ class Traversal {
     return Walk::Reread;
   }
 
-  // What vector output has kept back, in its right order.
-  void sendWaiting() {
+  // That vector output has to send once more.
+  void sendCoveredPictures() {
     for (const CoveredPicture& picture : context_.fx->sendCoveredFills()) {
       const auto found = std::ranges::find_if(entries_, [&](const auto& placed) {
         const DisplayEntry& entry = *placed.second;
@@ -347,12 +348,11 @@ class Traversal {
       const Restore part(covered_, &picture);
       if (found != entries_.end()) deliver(*found->second);
     }
-    context_.fx->sendLines();
   }
 
   // In vector output what was deferred follows before elements of another priority.
   void endLayer() {
-    sendWaiting();
+    sendCoveredPictures(), context_.fx->sendLines();
     const EntryQueue& queue = list_.queue(softSlot);
     if (queue.tail == queue.paintCursor) return;
     leaveClips(view_);

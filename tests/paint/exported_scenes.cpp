@@ -251,8 +251,8 @@ TEST(ExportedScenes, AHillHidesSymbolsAndTheLinesAmongThem) {
   terrain.element(rd_defineMatSymb(0x80C080, 0x80C080, 1, 0),
                   [&](RDElement* e) { rd_addShape(e, 4, valley.data(), 1), rd_addShape(e, 4, crest.data(), 1); });
   for (const double y : {25, 55, 85}) {
-    symbol(50, y, 0), symbol(110, y, 0), symbol(30, y, 50);
-    const double path[] = {20, y + 12, 0, 140, y + 14, 0};
+    symbol(50, y, 0), symbol(81, y, 0), symbol(110, y, 0), symbol(30, y, 50);
+    const double path[] = {20, y + 5, -20, 140, y + 5, -20};
     terrain.element(rd_defineMatSymb(0, 0, 2, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, path); });
   }
   const double eye[] = {80, 60, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
