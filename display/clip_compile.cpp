@@ -11,11 +11,11 @@ namespace {
 // screen while the clip set's own place moves with the view.
 class ToView {
  public:
-  ToView(const ViewDefinition& view, uint32_t frameMode, const Vec3d& place)
-      : keepsDirection_(frameMode != 0),
-        place_(place),
+  ToView(const ViewDefinition& view, const PlaneSet& set)
+      : keepsDirection_(set.facesView),
+        place_(set.place),
         rows_(view.rows),
-        shift_(rows_ * (keepsDirection_ ? place - view.origin : -view.origin)) {}
+        shift_(rows_ * (keepsDirection_ ? place_ - view.origin : -view.origin)) {}
   ClipPlane operator()(const PlaneSet& from) const {
     const Vec3d normal = normalized(keepsDirection_ ? from.normal : rows_ * from.normal);
     const Vec3d point = keepsDirection_ ? from.point - place_ : rows_ * from.point;
@@ -85,16 +85,11 @@ int32_t CompiledClip::backOf(int32_t number) {
   return back;
 }
 
-void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ClipSetEntry* entry,
-                        const ViewDefinition& view, CompiledClip& clip) {
+void compileClipForView(const PlaneSet* chain, const ViewDefinition& view, CompiledClip& clip) {
+  constexpr size_t compared = 64;  // a host that never pops has thousands
   clip.clear();
   while (chain) {
-    // Each clip set above the entry has planes, a place and a frame mode of its own.
-    Vec3d place;
-    for (const ClipSetEntry* e = entry; e; e = e->parent) {
-      if (e->planeSets == chain) frameMode = e->frameMode, place = e->transform.translation;
-    }
-    const ToView toView(view, frameMode, place);
+    const ToView toView(view, *chain);
     const uint32_t groupId = chain->groupId;
     const size_t firstPlane = clip.planes.size();
     CompiledClip::Run group{clip.pieces.size(), 0};
@@ -110,7 +105,7 @@ void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ClipSet
       ++clip.pieces.back().count;
     }
     joinNeighbours(firstPlane, clip);
-    if (std::any_of(clip.groups.begin(), clip.groups.end(),
+    if (std::any_of(clip.groups.end() - ptrdiff_t(std::min(clip.groups.size(), compared)), clip.groups.end(),
                     [&](const CompiledClip::Run& other) { return sameGroups(clip, other, group); })) {
       clip.planes.resize(firstPlane);
       clip.pieces.resize(group.first);

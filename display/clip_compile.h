@@ -45,7 +45,5 @@ struct CompiledClip {
   }
 };
 
-// `frameMode` holds for planes that belong neither to the given clip set nor to one above it. Of equal groups one
-// stays.
-void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ClipSetEntry* entry,
-                        const ViewDefinition& view, CompiledClip& clip);
+// Of equal groups near each other in the chain one stays.
+void compileClipForView(const PlaneSet* chain, const ViewDefinition& view, CompiledClip& clip);

@@ -66,10 +66,10 @@ void DisplayContext::reset() {
   work_->points.clear();
 }
 
-uint32_t DisplayContext::buildPaintClip(const PlaneSet* chain, uint32_t frameMode) {
+uint32_t DisplayContext::buildPaintClip(const PlaneSet* chain) {
   reset();
   CompiledClip& clip = work_->region.clip;
-  compileClipForView(chain, frameMode, context_.preparedEntry, context_.renderState->def, clip);
+  compileClipForView(chain, context_.renderState->def, clip);
   clipped_ = !clip.groups.empty();
   return clip.flat ? uint32_t(clip.planes.size()) : 0;
 }

@@ -41,9 +41,9 @@ class DisplayContext {
 
   // Forgets the clip and all that was loaded.
   void reset();
-  // Takes the planes of a clip set, null for none. `frameMode` is that of the clip set. Returns the clip's complexity:
-  // the number of its planes, or 0 when one of them is tilted against the line of sight.
-  uint32_t buildPaintClip(const PlaneSet* chain, uint32_t frameMode);
+  // Takes the planes of a clip set, null for none. Returns the clip's complexity: the number of its planes, or 0 when one
+  // of them is tilted against the line of sight.
+  uint32_t buildPaintClip(const PlaneSet* chain);
   // Finds the region that is visible inside a range of 8 corners in view coordinates, without one inside the view.
   // Returns a code of Visibility.
   uint32_t setupViewVolume(const Vec3f* corners = nullptr);

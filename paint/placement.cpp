@@ -44,7 +44,7 @@ void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
   const PlaneSet* planes = cuttingPlanes(context, entry);
   if (!context.clipDirty && !context.openPlanes && planes && planes->stamp == context.clipStamp) return;
   if (context.rasterClipOn) setRasterClip(*context.renderState, false);
-  const uint32_t complexity = context.displayContext->buildPaintClip(planes, entry.frameMode);
+  const uint32_t complexity = context.displayContext->buildPaintClip(planes);
   context.clipStamp = planes ? planes->stamp : 0;
   if (!planes) {
     context.displayContext->clipMode = 0;

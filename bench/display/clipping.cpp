@@ -87,7 +87,7 @@ struct Setting {
         end = &plane->next;
       }
     }
-    display.buildPaintClip(head, 0);
+    display.buildPaintClip(head);
     display.clipMode = 0x10000000;
   }
 };

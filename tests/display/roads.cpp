@@ -324,7 +324,7 @@ TEST(Roads, ASteadyFrameTakesNoMemory) {
   const Vec3f square[] = {{-40, -40, 0}, {40, -40, 0}, {40, 40, 0}, {-40, 40, 0}};
   const uint16_t quad[] = {0, 1, 2, 3};
   const auto frame = [&] {
-    scene.display.buildPaintClip(chain, 0);
+    scene.display.buildPaintClip(chain);
     for (int element = 0; element < 10; ++element) {
       scene.display.loadMeshVertices(4, square, square, nullptr, nullptr);
       scene.display.drawIndexedFaces(true, true, 4, 4, quad);

@@ -54,7 +54,7 @@ struct Scene {
     placement.originView = placement.translation;
   }
   // Clips by all definitions at once and returns the complexity.
-  uint32_t clip(std::initializer_list<const Definition*> definitions, uint32_t mode = 0) {
+  uint32_t clip(std::initializer_list<const Definition*> definitions) {
     PlaneSet* chain = nullptr;
     uint32_t group = 0;
     for (const Definition* definition : definitions) {
@@ -68,7 +68,7 @@ struct Scene {
       if (head) chain = head;
       ++group;
     }
-    const uint32_t complexity = display.buildPaintClip(chain, mode);
+    const uint32_t complexity = display.buildPaintClip(chain);
     display.clipMode = 0x10000000;
     return complexity;
   }
