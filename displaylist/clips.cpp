@@ -40,6 +40,7 @@ void ClipTree::reset() {
   planes_.clear();
   ids_.clear();
   bounds_.clear();
+  marked_ = false;
   popped_ = nullptr;
   rootClip_ = rootTransformClip_ = {};
   root = rootTransform = {};
@@ -78,6 +79,7 @@ ClipRecord* ClipTree::findOrCopy(uint32_t id) {
   if (clip || !list_.sourceList) return clip;
   const ClipRecord* source = list_.sourceList->clips.find(id);
   if (!source) return nullptr;
+  forgetMark();
   clip = findOrMake(id);
   copyClip(*clip, *source);
   return clip;
@@ -87,7 +89,7 @@ void ClipTree::copyClip(ClipRecord& clip, const ClipRecord& source) {
   clip.transform = source.transform;
   clip.depthOffset = source.depthOffset;
   clip.frameMode = source.frameMode;
-  clip.clipFlags |= source.clipFlags;
+  clip.clipFlags = source.clipFlags;
   setElement(clip, source.definingElement);
   PlaneSet** end = &clip.planeSets;
   for (const PlaneSet* plane = source.planeSets; plane; plane = plane->next) {
@@ -113,12 +115,14 @@ void ClipTree::defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, El
   ClipRecord* clip = current->clip->clipId == id ? current->clip : find(id);
   if (!clip || !(clip->clipFlags & ClipFlag::Defined)) return;
   const bool temporary = clip->clipFlags & ClipFlag::Temporary;
+  if (!temporary && refuses()) return;
   if (temporary && element) element = list_.scratch().copyElement(*element);
   setBoundary(*clip, pieces, element);
   evaluateClip(*clip);
 }
 
 void ClipTree::define(uint32_t id, const ClipDefinition& definition) {
+  if (refuses()) return;
   ClipRecord* clip = findOrMake(id);
   clip->clipFlags |= ClipFlag::Defined;
   set(*clip, definition);
@@ -146,28 +150,24 @@ ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
 }
 
 bool ClipTree::push(uint32_t id) {
+  if (refuses()) return false;
   ClipRecord* clip = findOrCopy(id);
   if (!clip) clip = findOrMake(id);
-  // What lies under a temporary one ends with it.
-  current = current->isTemporary() ? enterTemporary(temporaryCopy(*clip), current) : enter(clip, current);
+  current = enter(clip, current);
   return clip->clipFlags & ClipFlag::Defined;
 }
 
 void ClipTree::pushTemporary(const ClipDefinition& definition) {
+  if (!marked_ && !current->isTemporary()) {
+    clips_.mark();
+    entries_.mark();
+    planes_.mark();
+    marked_ = true;
+  }
   ClipRecord* clip = clips_.take();
   clip->clipFlags = ClipFlag::Defined | ClipFlag::Temporary;
   set(*clip, definition);
   current = enterTemporary(clip, current);
-}
-
-ClipRecord* ClipTree::temporaryCopy(const ClipRecord& source) {
-  ClipRecord* clip = clips_.take();
-  clip->clipFlags = ClipFlag::Temporary;
-  clip->clipId = source.clipId;
-  copyClip(*clip, source);
-  // The host may delete its element, or the other list has it in its scratch cache.
-  if (source.definingElement) clip->definingElement = list_.scratch().copyElement(*source.definingElement);
-  return clip;
 }
 
 ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
@@ -182,12 +182,17 @@ ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
 void ClipTree::pop() {
   if (current == base) return;
   ClipSetEntry* entry = std::exchange(current, current->parent ? current->parent : base);
-  if (!entry->isTemporary() || !entry->parent) return;  // without a parent it was popped before
+  // One without a parent was popped before; a copied one may have named ones below it.
+  if (!entry->isTemporary() || !entry->parent || entry->firstChild) return;
   const uint16_t uses = entry->stateBits & (ClipState::InUse | ClipState::Captured);
-  if (!uses) return drop(entry);
-  for (ClipSetEntry* fill = entry->fillSource; fill; fill = fill->fillAround) fill->stateBits |= uses;
-  entry->parent = nullptr;
-  if (!(uses & ClipState::Captured)) entry->nextSibling = std::exchange(popped_, entry);
+  if (uses) {
+    for (ClipSetEntry* fill = entry->fillSource; fill; fill = fill->fillAround) fill->stateBits |= uses;
+    entry->parent = nullptr;
+    if (!(uses & ClipState::Captured)) entry->nextSibling = std::exchange(popped_, entry);
+  } else {
+    drop(entry);
+  }
+  dropTemporary();
 }
 
 void ClipTree::drop(ClipSetEntry* temporary) {
@@ -198,13 +203,45 @@ void ClipTree::drop(ClipSetEntry* temporary) {
   entries_.giveBack(temporary);
 }
 
-void ClipTree::dropPopped() {
-  while (popped_) drop(std::exchange(popped_, popped_->nextSibling));
-}
-
 void ClipTree::popAllToBase() {
   while (current != base && current->isTemporary()) pop();
   current = base;
+  dropTemporary();
+}
+
+void ClipTree::use(ClipSetEntry& set, bool isCaptured) {
+  set.stateBits |= isCaptured ? ClipState::Captured : ClipState::InUse;
+  if (isCaptured) forgetMark();
+}
+
+void ClipTree::endUse() {
+  for (ClipSetEntry* entry = current; entry; entry = entry->parent) entry->stateBits &= ~ClipState::InUse;
+  if (!popped_) return dropTemporary();
+  while (popped_) drop(std::exchange(popped_, popped_->nextSibling));
+  forgetMark();  // they may be older
+}
+
+void ClipTree::dropTemporary() {
+  if (!marked_ || current != base || popped_) return;
+  clips_.rewind();
+  entries_.rewind();
+  planes_.rewind();
+  marked_ = false;
+}
+
+// Before something is made that outlives the paint: nothing is rewound past it.
+void ClipTree::forgetMark() {
+  if (!std::exchange(marked_, false)) return;
+  clips_.forgetMark();
+  entries_.forgetMark();
+  planes_.forgetMark();
+}
+
+// What is made under temporary clips would go with them. Those that only wait for the end of the paint are in nobody's
+// way.
+bool ClipTree::refuses() {
+  if (!current->isTemporary()) forgetMark();
+  return marked_;
 }
 
 void ClipTree::defineRootTransform(const double* transform) {
@@ -223,24 +260,26 @@ bool ClipTree::highlight(uint32_t id, bool on) {
   return true;
 }
 
-ClipSetEntry* ClipTree::lasting() { return lasting(current); }
-
-ClipSetEntry* ClipTree::lasting(ClipSetEntry* entry) {
-  if (!entry->isTemporary()) return entry;
-  ClipSetEntry* const parent = entry->parent ? lasting(entry->parent) : base;
-  ClipRecord* const clip = entry->clip->clipId ? find(entry->clip->clipId) : nullptr;
-  return clip ? enter(clip, parent) : parent;
+ClipSetEntry* ClipTree::lasting() const {
+  ClipSetEntry* entry = current;
+  while (entry->parent && entry->isTemporary()) entry = entry->parent;
+  return entry;
 }
 
 ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
   std::vector<ClipRecord*> chain;
   for (; entry->parent; entry = entry->parent) chain.push_back(entry->clip);
+  forgetMark();
   ClipSetEntry* copy = base;
   while (!chain.empty()) {
     const ClipRecord* source = chain.back();
     chain.pop_back();
     if (source->clipFlags & ClipFlag::Temporary) {
-      copy = enterTemporary(temporaryCopy(*source), copy);
+      ClipRecord* clip = clips_.take();
+      copyClip(*clip, *source);
+      // The element lives in the scratch cache of the other list.
+      if (source->definingElement) clip->definingElement = list_.scratch().copyElement(*source->definingElement);
+      copy = enterTemporary(clip, copy);
     } else {
       ClipRecord* clip = findOrCopy(source->clipId);
       if (!clip) return nullptr;
@@ -272,6 +311,7 @@ void ClipTree::inheritHighlight(ClipSetEntry& entry) {
 }
 
 void ClipTree::evaluate(ClipSetEntry* entry) {
+  if (!entry->isTemporary()) forgetMark();
   forEachBelow(entry, [this](ClipSetEntry& e) { evaluateOne(e); });
 }
 
@@ -365,7 +405,7 @@ ClipSetEntry* ClipTree::findSet(const uint32_t* ids) const {
 std::optional<const ClipSetEntry*> ClipTree::onlySet(const uint32_t* ids) const {
   const ClipSetEntry* const found = findSet(ids);
   if (!found) return nullptr;
-  if (found->firstChild) return std::nullopt;
+  if (found->firstChild || list_.sourceList) return std::nullopt;  // copies of temporary ones hide what lies below
   for (const ClipSetEntry* other = found->nextOfClip; other; other = other->nextOfClip)
     if (clipSetMatchesIds(other, ids)) return std::nullopt;
   return found;

@@ -111,7 +111,7 @@ class ClipTree {
 
   void reset();
 
-  // Another boundary for a defined clip, or a whole definition.
+  // Another boundary for a defined clip, or a whole definition; refused while temporary clips are pushed.
   void defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, ElementRecord* element);
   void define(uint32_t id, const ClipDefinition& definition);
   bool push(uint32_t id);
@@ -121,10 +121,12 @@ class ClipTree {
   void defineRootTransform(const double* transform);
   bool highlight(uint32_t id, bool on);
 
-  // Drops the temporary clips that were popped while entries of later passes used them: those are gone now.
-  void dropPopped();
-  // The clip set of all that is pushed but temporary clips, which do not outlive a paint.
-  ClipSetEntry* lasting();
+  // An entry of this paint, or a captured one, which outlives it, lies under the clip set that is pushed.
+  void use(ClipSetEntry& set, bool isCaptured);
+  // The entries of the paint are gone.
+  void endUse();
+  // The nearest clip set that outlives a paint.
+  ClipSetEntry* lasting() const;
   // The same chain of clips in this tree.
   ClipSetEntry* copyChain(const ClipSetEntry* entry);
   // Composes transform and planes of an entry and of all below it.
@@ -151,16 +153,18 @@ class ClipTree {
   void loseElement(ClipRecord& clip);
   void forgetTemporary(FunctionRef<bool(const ElementRecord&)> gone);
   ClipSetEntry* enter(ClipRecord* clip, ClipSetEntry* parent);
-  ClipRecord* temporaryCopy(const ClipRecord& source);
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
-  ClipSetEntry* lasting(ClipSetEntry* entry);
-  void drop(ClipSetEntry* temporary);
   template <class F>
   static void forEachBelow(ClipSetEntry* top, F f);
   static void inheritHighlight(ClipSetEntry& entry);
   void evaluateClip(ClipRecord& clip);
   void evaluateOne(ClipSetEntry& entry);
   void release(PlaneSet* chain);
+  void drop(ClipSetEntry* temporary);
+  // Drops the records of a paint's temporary clips once none of them is pushed or in use.
+  void dropTemporary();
+  void forgetMark();
+  bool refuses();
 
   DisplayList& list_;
   RecordPool<ClipRecord, 100> clips_;
@@ -169,7 +173,8 @@ class ClipTree {
   std::unordered_map<uint32_t, ClipRecord*> ids_;
   std::set<std::pair<const ElementRecord*, ClipRecord*>> bounds_;  // elements, and the lasting clips they define
   ClipRecord rootClip_, rootTransformClip_;
-  ClipSetEntry* popped_ = nullptr;  // temporary ones in use, by nextSibling
+  bool marked_ = false;             // the pools are
+  ClipSetEntry* popped_ = nullptr;  // temporary ones that entries of this paint use, by nextSibling
   uint32_t changes_ = 0;
 };
 

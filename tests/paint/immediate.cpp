@@ -141,6 +141,33 @@ TEST_F(Immediate, leavesTransparentPartsForTheLaterPass) {
   }
 }
 
+// Where the drag is drawn in a frame or captured, and whether its clip is popped in it.
+TEST_F(Immediate, partsMoveOnAfterGlassWasDragged) {
+  const auto moved = [&](double x) {
+    const double rows[] = {1, 0, 0, x, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    rd_defineTransClip(scene.view, 1, 0, rows, 0, nullptr);
+  };
+  moved(0);
+  rd_pushTransClip(scene.view, 1);
+  scene.square(red, 0, 0);
+  rd_popTransClip(scene.view);
+  RDElement* const glass = scene.makeSquare(halfRed, 0, 30);
+  double x = 0;
+  for (const bool captured : {false, true})
+    for (const bool popped : {true, false}) {
+      captured ? rdi_beginPaintCapture(scene.view) : rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1);
+      rdi_pushTransClip(scene.view, 0, nullptr, 0, nullptr);
+      rdi_displayElement(scene.view, glass);
+      if (popped) rd_popTransClip(scene.view);
+      close();
+      rd_popAll(scene.view);
+      moved(x += 10);
+      const Picture picture = scene.paint();
+      EXPECT_EQ(picture.at(int(x) + 5, 5), seenRed) << captured << popped;
+      EXPECT_EQ(picture.at(int(x) - 5, 5), seenWhite) << captured << popped;
+    }
+}
+
 TEST_F(Immediate, reusesItsElementWhileNothingChanges) {
   open();
   current(red);
