@@ -255,7 +255,8 @@ void ClipTree::defineRootTransform(const double* transform) {
 bool ClipTree::highlight(uint32_t id, bool on) {
   ClipRecord* clip = findOrCopy(id);
   if (!clip || ((clip->clipFlags & ClipFlag::Highlighted) != 0) == on) return false;
-  clip->clipFlags ^= ClipFlag::Highlighted, ++changes_;
+  clip->clipFlags ^= ClipFlag::Highlighted;
+  alter();
   for (ClipSetEntry* entry = clip->entries; entry; entry = entry->nextOfClip) forEachBelow(entry, inheritHighlight);
   return true;
 }
@@ -304,6 +305,11 @@ void ClipTree::forEachBelow(ClipSetEntry* top, F f) {
   }
 }
 
+void ClipTree::alter() {
+  ++changes_;
+  list_.alter();
+}
+
 void ClipTree::inheritHighlight(ClipSetEntry& entry) {
   const bool on = entry.clip->clipFlags & ClipFlag::Highlighted ||
                   (entry.parent && entry.parent->stateBits & ClipState::Highlighted);
@@ -320,7 +326,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   const ClipSetEntry* parent = entry.parent;
   inheritHighlight(entry);
   entry.stateBits |= ClipState::Changed;
-  if (entry.changes && !entry.isTemporary()) ++changes_;
+  if (entry.changes && !entry.isTemporary()) alter();
   if (!++entry.changes) forgetClipVisibility(), ++entry.changes;  // 0 means that it is new
   entry.transform = clip.transform;
   entry.depthOffset = clip.depthOffset;

@@ -156,6 +156,7 @@ class ClipTree {
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
   template <class F>
   static void forEachBelow(ClipSetEntry* top, F f);
+  void alter();
   static void inheritHighlight(ClipSetEntry& entry);
   void evaluateClip(ClipRecord& clip);
   void evaluateOne(ClipSetEntry& entry);

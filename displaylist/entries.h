@@ -149,7 +149,7 @@ struct ShownList {
   PaintWalk part;        // in the part of the window that is being painted anew
   PaintWalk output;      // of exports
   bool glass = false;    // later passes have drawn: new elements would lie over that, not behind it
-  bool altered = false;  // elements went, were hidden or came back: so did their shadows, wherever they lie
+  bool altered = false;  // elements went, moved, were hidden or came back: so did their shadows, wherever they lie
   Bookmark mark = Bookmark::None;
   // What was assigned again, or into the middle of a sorted queue.
   struct Missed {
@@ -185,7 +185,7 @@ class EntrySlots : public EntryQueue {
   bool hasLaterPasses();
   ShownList& shownIn(const RDView& view);
   void forget(const RDView& view);
-  // Elements went, were hidden or came back.
+  // Elements went, moved, were hidden or came back.
   void alter() {
     for (ShownList& shown : shown_) shown.altered = true;
   }

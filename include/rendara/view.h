@@ -97,7 +97,7 @@ RD_API int32_t rd_defineCamera(RDView* view, const double* eye, const double* di
                                double right, double bottom, double top, double near_distance, double far_distance,
                                double projection_distance, int32_t perspective);
 /* After a definition that returned 110: moves the picture, to a whole pixel, and paints the parts that came into view,
-   or all while something is still to paint. 116: less than a pixel moved. */
+   or all while something is still to paint, and after elements moved or went. 116: less than a pixel moved. */
 RD_API int32_t rd_scroll(RDView* view);
 /* rd_scroll that asks a callback after every half second. */
 RD_API int32_t rd_scrollCB(RDView* view, RDProgressCallback callback);
@@ -197,7 +197,7 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    `origin` and `size` limit a paint to a rectangle of pixels, from its top left corner, and may be null. The first
    paint in a window of this size must be whole: before it a part gives 12. A part shows its transparent elements at
    once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint; in Phong
-   display that begins anew. Where elements were removed, hidden or highlighted, the host paints anew. */
+   display that begins anew. Where elements were removed, hidden, moved or highlighted, the host paints anew. */
 
 /* Paints what is opaque; rd_paintLast has to follow for transparent elements and text. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);

@@ -95,6 +95,26 @@ TEST(Scroll, ForgetsNothingThatWasStillToPaint) {
   }
 }
 
+TEST(Scroll, ShowsWhatMovedOrWent) {
+  const double moved[] = {1, 0, 0, 9, 0, 1, 0, 7, 0, 0, 1, 0};
+  for (const bool hide : {false, true}) {
+    Scene scene;
+    look(scene.view, 0, 0);
+    rd_pushTransClip(scene.view, 1);
+    const uint32_t id = scene.square(red, 20, 20)->id;
+    rd_popTransClip(scene.view);
+    scene.paint();
+    if (hide)
+      rd_selectElementIDsInView(scene.view, 1, &id, nullptr, 1);
+    else
+      rd_defineTransClip(scene.view, 1, 0, moved, 0, nullptr);
+    EXPECT_EQ(look(scene.view, 5, 0), 110);
+    EXPECT_EQ(rd_scroll(scene.view), 0);
+    const Picture scrolled = scene.picture();
+    EXPECT_TRUE(samePicture(scrolled, scene.paint())) << hide;
+  }
+}
+
 TEST(Scroll, LeavesTheGridInItsPlace) {
   Scene scene;
   look(scene.view, 0, 0);

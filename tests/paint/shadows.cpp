@@ -661,4 +661,20 @@ TEST(Shadows, OfNewElementsFallOnWhatIsThere) {
   EXPECT_TRUE(samePicture(scene.picture(), whole.paint()));
 }
 
+TEST(Shadows, FollowWhatMoves) {
+  ShadowScene scene;
+  scene.mesh(square(18)), scene.light(sun);
+  rd_pushTransClip(scene.view, 1);
+  scene.mesh(box({-3, -2, 0.5}, {3, 2, 5}));
+  rd_popTransClip(scene.view);
+  scene.paint();
+  const double moved[] = {1, 0, 0, 4, 0, 1, 0, -3, 0, 0, 1, 0}, corner[] = {0, 0}, few[] = {5, 5};
+  rd_defineTransClip(scene.view, 1, 0, moved, 0, nullptr);
+  rd_paint(scene.view, 9, corner, few, 1);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1) << "the old shadow lies elsewhere";
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  const Picture picture = scene.picture();
+  EXPECT_TRUE(samePicture(picture, scene.paint()));
+}
+
 }  // namespace
