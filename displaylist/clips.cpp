@@ -89,7 +89,7 @@ void ClipTree::copyClip(ClipRecord& clip, const ClipRecord& source) {
   clip.transform = source.transform;
   clip.depthOffset = source.depthOffset;
   clip.frameMode = source.frameMode;
-  clip.clipFlags = source.clipFlags;
+  clip.clipFlags |= source.clipFlags;
   setElement(clip, source.definingElement);
   PlaneSet** end = &clip.planeSets;
   for (const PlaneSet* plane = source.planeSets; plane; plane = plane->next) {
@@ -150,10 +150,10 @@ ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
 }
 
 bool ClipTree::push(uint32_t id) {
-  if (refuses()) return false;
   ClipRecord* clip = findOrCopy(id);
-  if (!clip) clip = findOrMake(id);
-  current = enter(clip, current);
+  if (!clip) forgetMark(), clip = findOrMake(id);
+  // What lies under a temporary one ends with it.
+  current = current->isTemporary() ? enterTemporary(temporaryCopy(*clip), current) : enter(clip, current);
   return clip->clipFlags & ClipFlag::Defined;
 }
 
@@ -168,6 +168,16 @@ void ClipTree::pushTemporary(const ClipDefinition& definition) {
   clip->clipFlags = ClipFlag::Defined | ClipFlag::Temporary;
   set(*clip, definition);
   current = enterTemporary(clip, current);
+}
+
+ClipRecord* ClipTree::temporaryCopy(const ClipRecord& source) {
+  ClipRecord* clip = clips_.take();
+  clip->clipFlags = ClipFlag::Temporary;
+  clip->clipId = source.clipId;
+  copyClip(*clip, source);
+  // The host may delete its element, or the other list has it in its scratch cache.
+  if (source.definingElement) clip->definingElement = list_.scratch().copyElement(*source.definingElement);
+  return clip;
 }
 
 ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
@@ -237,8 +247,8 @@ void ClipTree::forgetMark() {
   planes_.forgetMark();
 }
 
-// What is made under temporary clips would go with them. Those that only wait for the end of the paint are in nobody's
-// way.
+// What is defined under temporary clips would go with them. Those that only wait for the end of the paint are in
+// nobody's way.
 bool ClipTree::refuses() {
   if (!current->isTemporary()) forgetMark();
   return marked_;
@@ -261,10 +271,11 @@ bool ClipTree::highlight(uint32_t id, bool on) {
   return true;
 }
 
-ClipSetEntry* ClipTree::lasting() const {
-  ClipSetEntry* entry = current;
-  while (entry->parent && entry->isTemporary()) entry = entry->parent;
-  return entry;
+ClipSetEntry* ClipTree::lasting(ClipSetEntry* entry) {
+  if (!entry->isTemporary()) return entry;
+  ClipSetEntry* const parent = entry->parent ? lasting(entry->parent) : base;
+  ClipRecord* const clip = entry->clip->clipId ? find(entry->clip->clipId) : nullptr;
+  return clip ? enter(clip, parent) : parent;
 }
 
 ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
@@ -276,11 +287,7 @@ ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
     const ClipRecord* source = chain.back();
     chain.pop_back();
     if (source->clipFlags & ClipFlag::Temporary) {
-      ClipRecord* clip = clips_.take();
-      copyClip(*clip, *source);
-      // The element lives in the scratch cache of the other list.
-      if (source->definingElement) clip->definingElement = list_.scratch().copyElement(*source->definingElement);
-      copy = enterTemporary(clip, copy);
+      copy = enterTemporary(temporaryCopy(*source), copy);
     } else {
       ClipRecord* clip = findOrCopy(source->clipId);
       if (!clip) return nullptr;

@@ -125,8 +125,8 @@ class ClipTree {
   void use(ClipSetEntry& set, bool isCaptured);
   // The entries of the paint are gone.
   void endUse();
-  // The nearest clip set that outlives a paint.
-  ClipSetEntry* lasting() const;
+  // The clip set of all that is pushed but temporary clips, which do not outlive a paint.
+  ClipSetEntry* lasting() { return lasting(current); }
   // The same chain of clips in this tree.
   ClipSetEntry* copyChain(const ClipSetEntry* entry);
   // Composes transform and planes of an entry and of all below it.
@@ -153,7 +153,9 @@ class ClipTree {
   void loseElement(ClipRecord& clip);
   void forgetTemporary(FunctionRef<bool(const ElementRecord&)> gone);
   ClipSetEntry* enter(ClipRecord* clip, ClipSetEntry* parent);
+  ClipRecord* temporaryCopy(const ClipRecord& source);
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
+  ClipSetEntry* lasting(ClipSetEntry* entry);
   template <class F>
   static void forEachBelow(ClipSetEntry* top, F f);
   void alter();

@@ -132,8 +132,8 @@ RD_API void rd_popAll(RDView* view);
 RD_API void rd_defineRootTransform(RDView* view, const double* transform);
 /* Highlights what is assigned under a clip. */
 RD_API int32_t rd_highlightTransClip(RDView* view, uint32_t id, int32_t on);
-/* rd_defineTransClip and rd_pushTransClip in one, without an id, for what is drawn at once. Until it is popped,
-   clips with an id are neither defined nor pushed: rd_pushTransClip returns 0. */
+/* rd_defineTransClip and rd_pushTransClip in one, without an id, for what is drawn at once. Until it is popped, no
+   clip with an id can be defined. */
 RD_API void rdi_pushTransClip(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
                               const ClipDefinitionPiece* definition);
 /* rd_defineTransClipFill and rd_pushTransClip in one, without an id, for what is drawn at once. */

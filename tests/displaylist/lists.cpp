@@ -394,7 +394,11 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
     EXPECT_EQ(static_cast<Blob*>(list.clips.current->clip->definingElement->geometry)->tag, 0);
     rd_assignElementToView(s.view, e, 0);
     EXPECT_EQ(list.tail->clipSet, lasting) << "what the host lists outlives them";
-    EXPECT_EQ(rd_pushTransClip(s.view, 1), 0) << "refused meanwhile";
+    rd_defineTransClip(s.view, 1, 0, moved(5, 0, 0).m, 0, nullptr);
+    EXPECT_EQ(lasting->transform.point({}), Vec3d{}) << "refused meanwhile";
+    EXPECT_EQ(rd_pushTransClip(s.view, 1), 1);
+    EXPECT_NE(list.clips.current->fillSource, nullptr) << "under the others";
+    EXPECT_EQ(list.clips.lasting()->parent, lasting);
     if (held) {
       list.requestTemporarySlot(1);
       list.selectSlot(1);
