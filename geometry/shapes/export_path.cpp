@@ -163,6 +163,20 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
   sendSeen(context, outline, mode, send, tolerance, looks);
 }
 
+// Whether parts of a surface turn away from the eye, and others do not: its outline encloses these twice.
+static bool foldsOver(const RDDrawContext& context, const PointArray& points, std::span<const uint16_t> triangles) {
+  const thinning::ToView<Vec3f> toView(context.placement);
+  bool towards = false, away = false;
+  for (; triangles.size() >= 3 && !(towards && away); triangles = triangles.subspan(3)) {
+    const auto corner = [&](size_t i) { return toView(to<float>(points[triangles[i]])); };
+    const Vec3f a = corner(0), normal = cross(corner(1) - a, corner(2) - a);
+    const Vec3f sight = context.renderState->def.perspective ? a : Vec3f{0, 0, -1};
+    const float turn = dot(normal, sight), least = 1e-4f * length(normal) * length(sight);
+    towards = towards || turn < -least, away = away || turn > least;
+  }
+  return towards && away;
+}
+
 // Windows paint the outline of a transparent fill before it, so that clips cut no edge into it.
 static bool waitsForFill(const RDDrawContext& context) {
   const Transparency codes = transparencyCodes(context, nullptr);
@@ -182,7 +196,9 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
   const bool fills = context.solidOnly() ||
                      (view.wireframeDisplay ? filled && !context.fillHidden && !decision.unfilled : decision.fill);
   const bool isGlass = fills && !context.fillsSent && waitsAsGlass(context);
-  if (fills && !isGlass && !context.fillsSent && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
+  if (fills && !isGlass && !context.fillsSent &&
+      (foldsOver(context, outline.points, triangles) ||
+       !sendSeen(context, outline, PathMode::Filled, view.exports.polygons)))
     for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
       const auto corner = [&](size_t i) { return to<float>(outline.points[triangles[i]]); };
       const std::array ring{corner(0), corner(1), corner(2), corner(0)};

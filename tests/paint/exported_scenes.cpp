@@ -260,6 +260,22 @@ TEST(ExportedScenes, AHillHidesSymbolsAndTheLinesAmongThem) {
   terrain.expectSameExport();
 }
 
+// A road over a crest, beyond which it falls away: a part of the page shows it twice.
+TEST(ExportedScenes, AStripThatFoldsOverItselfIsWhole) {
+  Drawing road(160, 120);
+  std::vector<double> strip;
+  const double heights[] = {10, 90, 40};
+  for (int i = 0; i < 3; ++i)
+    for (const double x : {30 + 12.0 * i, 90 + 12.0 * i}) strip.insert(strip.end(), {x, 1000.0 * i, heights[i]});
+  road.element(rd_defineMatSymb(0x808080, 0x808080, 1, 0), [&](RDElement* e) { rd_addTriStrip(e, 6, strip.data()); });
+  const double eye[] = {80, -100, 60}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1};
+  rd_defineCamera(road.view, eye, ahead, up, -80, 80, -60, 60, 1, 4000, 1, 0);
+  rd_viewWireframe(road.view, 0, 0);
+  const Picture painted = road.paint(), exported = exportedPicture(road, true, true);
+  EXPECT_EQ(strayColours(painted, exported), 0);
+  EXPECT_EQ(strayColours(exported, painted), 0);
+}
+
 // A shelf with a texture, and a board that lies in it but comes later; a plant is sent in between.
 TEST(ExportedScenes, ATexturedFaceStaysBeforeWhatCameBetweenThePictures) {
   Drawing shelf(120, 90);
