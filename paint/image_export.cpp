@@ -70,6 +70,14 @@ Rect drawnPart(const RDSoftwareSurface& surface, const Rect& area) {
   return {area.x + left, area.y + top, std::max(right - left, 0), std::max(bottom - top, 0)};
 }
 
+// Where a picture is to be seen, in pixels of the view: `scale` of them are one of the page, which is that high.
+Rect pixelsAround(const CoveredPicture& picture, int32_t pageHeight, double scale) {
+  const auto& [x, y, w, h] = picture.box;
+  const double cell = picture.cell * scale, bottom = pageHeight * scale - y * cell;
+  const int32_t left = toPixel(x * cell) - 1, top = toPixel(bottom - h * cell) - 1;
+  return {left, top, toPixel((x + w) * cell) + 2 - left, toPixel(bottom) + 2 - top};
+}
+
 // Leaves of an area what is to be seen of a picture. `place` says where on the page a pixel lies.
 Rect keepSeen(RDSoftwareSurface& surface, const Rect& area, const CoveredPicture& picture,
               FunctionRef<Vec2d(int32_t x, int32_t y)> place) {
@@ -228,7 +236,8 @@ void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const Cove
   context.damageRecord = nullptr;
   if (!entered) return;
   const Rect page = clipToBox(state, {0, 0, scaled(window.pageWidth), scaled(window.pageHeight)});
-  const Rect seen = intersection(page, pixelsOf(window.damage, state));
+  Rect seen = intersection(page, pixelsOf(window.damage, state));
+  if (seenPart) seen = intersection(seen, pixelsAround(*seenPart, window.pageHeight, scale));
   if (seen.w <= 0 || seen.h <= 0) return;
 
   const auto send = [&](const Rect& tile) {
