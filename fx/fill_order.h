@@ -32,9 +32,9 @@ class FillOrder {
   // Pictures that are covered too early are returned; of one that is seen through, came alone and is to be sent after
   // this, what earlier fills of its layer leave, when they hide any of it.
   std::vector<CoveredPicture> sendCovered(const ExportCallbacks& host);
-  // Keeps of all fills only what may hide later ones.
   void sendGlass(const ExportCallbacks& host);
-  size_t size() const { return fills_.size(); }
+  // These tell of what came since glass was sent the last time.
+  size_t size() const { return fills_.size() - settled_; }
   bool hasGlass() const;
   // Forgets fills that the page neither shows nor should.
   void dropUnseen();
@@ -50,36 +50,21 @@ class FillOrder {
     float work() const;            // to cut them out
   };
 
-  struct Around;
-  static void addAround(std::span<const PageCells::Fill> fills, size_t first, std::vector<Around>& around);
-  void forget();
-  std::vector<PageCells::Fill> findAhead();
-  void recall();
-  void dropRecalled();
   std::vector<CoveredPicture> seenPicture();
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
-  PageCells solidCells() const;
-  void dropGround(PageCells::Tile& tile) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
-  bool findBefore(std::vector<Covered>& covered) const;
-  std::map<uint32_t, SeenOutline> outlinesInCells(const std::vector<bool>& ofSources) const;
+  std::vector<uint32_t> fillsBefore(std::span<const Covered> covered);
+  bool findBefore(std::vector<Covered>& covered);
+  std::map<uint32_t, SeenOutline> outlinesInCells(const std::vector<bool>& ofSources);
   // Sources whose outlines are known already are sent with these.
   void sendSeen(std::span<const Covered> covered, std::map<uint32_t, SeenOutline> known,
                 const ExportCallbacks& host) const;
 
   std::vector<Source> sources_;
-  std::vector<PageCells::Fill> fills_;
-  size_t recalled_ = 0;  // of them came before the others were forgotten the last time
-  // What was forgotten of the layer, and boxes around a few of these each.
-  struct Around {
-    PageBox box;
-    float farthest, nearest;
-    size_t end;
-  };
-  std::vector<PageCells::Fill> before_;
-  std::vector<Around> aroundBefore_;  // as far as it was asked for
-  size_t found_ = 0;                  // of them so far
+  std::vector<PageCells::Fill> fills_;  // of the layer
+  size_t settled_ = 0;                  // of them lie in their right order
+  PageCells page_;
   int32_t layer_ = 0;
   bool inOrder_ = false;  // what was covered too early has been sent
 };

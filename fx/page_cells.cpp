@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "draw/projection.h"
 #include "fx/pixel_face.h"
 
 namespace {
@@ -21,72 +22,109 @@ bool reaches(const PageFace& face, Vec2f place, float way) {
 
 }  // namespace
 
-PageCells::PageCells(std::span<const Fill> fills, const std::function<bool(uint32_t)>& showsSource) : fills_(fills) {
-  PageBox all;
-  for (const Fill& fill : fills)
-    for (const Vec3f& p : fill.face.corners) all.add(onPage(p));
+Rect PageCells::tilesOf(const PageBox& box) const {
+  const float tile = float(side) * size;
+  const int32_t left = toPixel(std::floor(box.low.x / tile)), bottom = toPixel(std::floor(box.low.y / tile));
+  return {left, bottom, toPixel(std::floor(box.high.x / tile)) + 1 - left,
+          toPixel(std::floor(box.high.y / tile)) + 1 - bottom};
+}
+
+// So that they hold all of this. What they have is kept as long as the cells are not too many.
+void PageCells::makeTiles(const PageBox& all) {
   constexpr float most = 1 << 22;
   const Vec2f whole = all.high - all.low + Vec2f{2, 2};
-  size = std::ceil(std::sqrt(std::max(whole.x * whole.y / most, 1.0f)));
-  box = {toPixel(std::floor(all.low.x / size)), toPixel(std::floor(all.low.y / size)), toPixel(whole.x / size) + 1,
-         toPixel(whole.y / size) + 1};
-  constexpr int side = 64;
-  const int columns = (box.w + side - 1) / side, rows = (box.h + side - 1) / side;
-  for (int y = 0; y < box.h; y += side)
-    for (int x = 0; x < box.w; x += side)
-      tiles.push_back({{x, y, std::min(side, box.w - x), std::min(side, box.h - y)},
-                       at(x + side / 2, y + side / 2),
-                       float(side / 2 + rim) * size,
-                       {}});
-  const auto tileAt = [&](float p, int32_t first, int end) {
-    return int(std::clamp((p / size - float(first)) / side, 0.0f, float(end - 1)));
-  };
-  // Of those that reach the middle of no cell, none is painted.
+  const float needed = std::ceil(std::sqrt(std::max(whole.x * whole.y / most, 1.0f)));
+  if (needed > size) *this = {}, size = needed;
+  all_ = all;
+  const Rect now = tilesOf(all);
+  if (now == placed_) return;
+  std::vector<Tile> made(size_t(now.w) * size_t(now.h));
+  for (size_t i = 0; i < made.size(); ++i)
+    made[i].x = (now.x + int32_t(i % size_t(now.w))) * side, made[i].y = (now.y + int32_t(i / size_t(now.w))) * side;
+  for (Tile& tile : tiles)
+    made[size_t(tile.y / side - now.y) * size_t(now.w) + size_t(tile.x / side - now.x)] = std::move(tile);
+  tiles = std::move(made), placed_ = now;
+}
+
+void PageCells::place(std::span<const Fill> fills) {
+  if (count_ == fills.size()) return;
+  PageBox all = all_;
+  for (const Fill& fill : fills.subspan(count_))
+    for (const Vec3f& p : fill.face.corners) all.add(onPage(p));
+  makeTiles(all);
   const auto liesBetween = [&](float from, float to) {
     constexpr float slack = 1 / 64.0f;
     return std::floor(to / size + slack) < from / size - slack;
   };
-  for (uint32_t i = 0; i < fills.size(); ++i) {
-    if (!showsSource(fills[i].source)) continue;
-    const auto [low, high] = boxOf(fills[i].face);
-    if (liesBetween(low.x, high.x) || liesBetween(low.y, high.y)) continue;
-    const float around = rim * size;
-    const int left = tileAt(low.x - around, box.x, columns), right = tileAt(high.x + around, box.x, columns);
-    const int bottom = tileAt(low.y - around, box.y, rows), top = tileAt(high.y + around, box.y, rows);
-    const bool isSmall = left == right && bottom == top;
-    for (int y = bottom; y <= top; ++y)
-      for (int x = left; x <= right; ++x)
-        if (Tile& tile = tiles[size_t(y * columns + x)]; isSmall || reaches(fills[i].face, tile.middle, tile.reach))
-          tile.fills.push_back(i);
-  }
-}
-
-void PageCells::clear(const Tile& tile, std::vector<Cell>& cells) const {
-  cells.assign(size_t(tile.pitch()) * size_t(tile.box.h + 2 * rim), {});
-}
-
-void PageCells::paint(const Tile& tile, std::span<const uint32_t> fills, std::vector<Cell>& cells) const {
-  const int columns = tile.pitch(), rows = tile.box.h + 2 * rim;
-  const Vec2f origin{float(box.x + tile.box.x - rim), float(box.y + tile.box.y - rim)};
-  for (const uint32_t i : fills) {
-    PageFace face = fills_[i].face;
-    // A pixel shows what lies at its corner.
-    for (Vec3f& p : face.corners) p.x = p.x / size - origin.x + 0.5f, p.y = p.y / size - origin.y + 0.5f;
-    const PixelFace pixels(face);
-    if (!pixels.hasArea()) continue;
-    pixels.forRows(0, rows, columns, [&](int y, int from, int to) {
-      Cell* const row = &cells[size_t(y) * size_t(columns)];
-      const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
-      const float same = pixels.rounding(start);
-      for (int x = from; x < to; ++x) {
-        Cell& cell = row[x];
-        const float depth = start + float(x - from) * change;
-        const bool isNearest = depth + same >= cell.depth;
-        cell.last = i;
-        cell.nearest = isNearest ? i : cell.nearest;
-        cell.depth = std::max(cell.depth, depth);
-      }
-      return true;
+  const float around = rim * size, reach = float(side / 2 + rim) * size;
+  for (; count_ < fills.size(); ++count_) {
+    const PageFace& face = fills[count_].face;
+    const auto [low, high] = boxOf(face);
+    const bool isThin = liesBetween(low.x, high.x) || liesBetween(low.y, high.y);
+    const PageBox box{low - Vec2f{around, around}, high + Vec2f{around, around}};
+    const Rect met = tilesOf(box);
+    const bool isSmall = met.w == 1 && met.h == 1;
+    forTiles(box, [&](Tile& tile) {
+      if (isSmall || reaches(face, at(tile.x + side / 2, tile.y + side / 2), reach))
+        (isThin ? tile.thin : tile.fills).push_back(uint32_t(count_));
     });
   }
+}
+
+std::span<const PageCells::Cell> PageCells::cellsOf(Tile& tile, std::span<const Fill> fills) {
+  std::vector<Cell>& cells = tile.painted > 0 ? tile.cells : once_;
+  if (tile.painted == 0 || cells.empty()) cells.assign(size_t(pitch) * pitch, {}), tile.painted = 0;
+  for (; tile.painted < tile.fills.size(); ++tile.painted)
+    if (const uint32_t i = tile.fills[tile.painted]; !fills[i].isGlass) paint(tile, fills, i, cells);
+  return cells;
+}
+
+void PageCells::dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end) {
+  const auto last = std::ranges::lower_bound(tile.fills, end);
+  if (size_t(last - tile.fills.begin()) < tile.crowd) return;
+  const std::span<const Cell> cells = cellsOf(tile, fills);
+  const auto isHidden = [&](uint32_t i) {
+    if (i >= end) return false;
+    const PageFace face = inCells(tile, fills[i].face);
+    const PixelFace pixels(face);
+    bool covers = false, isSeen = false;
+    const float slope = pixels.slope();
+    pixels.forRows(0, pitch, pitch, [&](int y, int from, int to) {
+      covers = true;
+      const Cell* const row = &cells[size_t(y) * pitch];
+      const float start = pixels.depthAt(from + 0.5, y + 0.5) + slope, change = pixels.change();
+      for (int x = from; x < to; ++x) isSeen |= start + float(x - from) * change >= row[x].depth;
+      return !isSeen;
+    });
+    return covers && !isSeen;
+  };
+  std::erase_if(tile.fills, isHidden);
+  tile.painted = tile.fills.size(), tile.crowd = std::max(tile.crowd, 2 * tile.fills.size());
+}
+
+// A pixel shows what lies at its corner.
+PageFace PageCells::inCells(const Tile& tile, PageFace face) const {
+  const Vec2f origin{float(tile.x - rim), float(tile.y - rim)};
+  for (Vec3f& p : face.corners) p.x = p.x / size - origin.x + 0.5f, p.y = p.y / size - origin.y + 0.5f;
+  return face;
+}
+
+void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const {
+  const PageFace face = inCells(tile, fills[which].face);
+  const PixelFace pixels(face);
+  if (!pixels.hasArea()) return;
+  pixels.forRows(0, pitch, pitch, [&](int y, int from, int to) {
+    Cell* const row = &cells[size_t(y) * pitch];
+    const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
+    const float same = pixels.rounding(start);
+    for (int x = from; x < to; ++x) {
+      Cell& cell = row[x];
+      const float depth = start + float(x - from) * change;
+      const bool isNearest = depth + same >= cell.depth;
+      cell.last = which;
+      cell.nearest = isNearest ? which : cell.nearest;
+      cell.depth = std::max(cell.depth, depth);
+    }
+    return true;
+  });
 }

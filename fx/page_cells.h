@@ -1,54 +1,72 @@
 // The page of vector output in small cells, and which fill each of them shows.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <vector>
 
 #include "base/vec.h"
-#include "draw/projection.h"
 #include "fx/seen_faces.h"
 
 class PageCells {
  public:
   static constexpr uint32_t none = ~uint32_t(0);
-  static constexpr int32_t rim = 2;  // cells around that a viewer may fill, too, where something reaches into one
+  static constexpr int32_t rim = 2;    // cells around that a viewer may fill, too, where something reaches into one
+  static constexpr int32_t side = 64;  // of a tile, in cells
+  static constexpr int32_t pitch = side + 2 * rim;
 
   struct Fill {
     PageFace face;
     uint32_t source;
+    bool isGlass = false;  // hides nothing
   };
   // What the page should show in a cell, and the fill that it got last.
   struct Cell {
     float depth = -PageBox::endless;
     uint32_t nearest = none, last = none;
   };
-  // A part of the page whose cells stay in the caches, and the fills that may reach into it or the cells around.
+  // A part of the page whose cells stay in the caches.
   struct Tile {
-    Rect box;      // in cells
-    Vec2f middle;  // in pixels, as the way from there to the end of the cells around
-    float reach;
-    std::vector<uint32_t> fills;
-
-    int32_t pitch() const { return box.w + 2 * rim; }
-    size_t cellAt(int32_t x, int32_t y) const { return size_t((y + rim) * pitch() + x + rim); }
+    int32_t x = 0, y = 0;         // of its first cell
+    std::vector<uint32_t> fills;  // that may reach into it or the cells around, in their order
+    std::vector<uint32_t> thin;   // that do so, but reach the middle of no cell
+    std::vector<Cell> cells;      // with those around; none before it is asked for again
+    size_t painted = 0;           // fills that they showed the last time
+    size_t crowd = 1024;          // more fills than that are worth a search for hidden ones
   };
+  static size_t cellAt(int32_t column, int32_t row) { return size_t((row + rim) * pitch + column + rim); }
 
-  // Around all fills, of which only those of some sources are shown.
-  PageCells(std::span<const Fill> fills, const std::function<bool(uint32_t)>& showsSource);
-
-  // With the cells around it.
-  void clear(const Tile& tile, std::vector<Cell>& cells) const;
-  void paint(const Tile& tile, std::span<const uint32_t> fills, std::vector<Cell>& cells) const;
+  // Of these the page gets what it has not got yet.
+  void place(std::span<const Fill> fills);
+  // The cells of a tile, with those around it, after all its fills that are shown. They hold until the next call.
+  std::span<const Cell> cellsOf(Tile& tile, std::span<const Fill> fills);
+  // Drops from a crowd what lies behind others, of its first fills.
+  void dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end);
+  // Adds a fill to such cells.
+  void paint(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const;
 
   // The middle of a cell, in pixels.
-  Vec2f at(int32_t x, int32_t y) const { return Vec2f{float(x + box.x), float(y + box.y)} * size; }
+  Vec2f at(int32_t x, int32_t y) const { return Vec2f{float(x), float(y)} * size; }
+  // Calls visit(tile) for each tile that a box meets.
+  template <class Visit>
+  void forTiles(const PageBox& box, Visit visit) {
+    const Rect met = intersection(tilesOf(box), placed_);
+    for (int32_t y = met.y; y < met.y + met.h; ++y)
+      for (int32_t x = met.x; x < met.x + met.w; ++x)
+        visit(tiles[size_t(y - placed_.y) * size_t(placed_.w) + size_t(x - placed_.x)]);
+  }
 
-  Rect box;        // in cells from the bottom left corner of the page
   float size = 1;  // of a cell in pixels
   std::vector<Tile> tiles;
 
  private:
-  std::span<const Fill> fills_;
+  Rect tilesOf(const PageBox& box) const;
+  PageFace inCells(const Tile& tile, PageFace face) const;
+  void makeTiles(const PageBox& all);
+
+  PageBox all_;             // around all fills
+  Rect placed_;             // the tiles, counted from the corner of the page
+  size_t count_ = 0;        // fills that it has got
+  std::vector<Cell> once_;  // of a tile that is asked for the first time: as a rule it is the last, too
 };
