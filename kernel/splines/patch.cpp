@@ -7,33 +7,40 @@ namespace {
 
 constexpr size_t most = maxSplineDegree + 1;  // control points of a row
 
+// A point in one register, where a step takes as long as with a number.
+using Lanes = float __attribute__((vector_size(16)));
+
+Lanes lanes(const Vec3f& p) { return Lanes{p.x, p.y, p.z}; }
+Lanes lanes(const WeightedPoint& p) { return Lanes{p.p.x, p.p.y, p.p.z, p.w}; }
+void take(Vec3f& p, Lanes l) { p = {l[0], l[1], l[2]}; }
+void take(WeightedPoint& p, Lanes l) { p = {{l[0], l[1], l[2]}, l[3]}; }
+
 // Exact at both ends, and where the two are equal.
-template <class P>
-inline P mix(const P& a, const P& b, float t) {
-  return t == 1 ? b : a + (b - a) * t;
-}
+inline Lanes mix(Lanes a, Lanes b, float t) { return t == 1 ? b : a + (b - a) * t; }
 
 // The last two points of De Casteljau's scheme: between them lies the curve, along them it runs.
-template <class P>
-std::array<P, 2> lastTwo(size_t n, const P* p, size_t stride, float t) {
-  std::array<P, most> c;
-  for (size_t i = 0; i <= n; ++i) c[i] = p[i * stride];
+std::array<Lanes, 2> lastTwo(size_t n, std::array<Lanes, most>& c, float t) {
   if (n == 0) return {c[0], c[0]};
   for (size_t k = n; k > 1; --k)
     for (size_t i = 0; i < k; ++i) c[i] = mix(c[i], c[i + 1], t);
   return {c[0], c[1]};
 }
+template <class P>
+std::array<Lanes, 2> lastTwo(size_t n, const P* p, size_t stride, float t) {
+  std::array<Lanes, most> c;
+  for (size_t i = 0; i <= n; ++i) c[i] = lanes(p[i * stride]);
+  return lastTwo(n, c, t);
+}
 
 template <class P>
-P valueAt(size_t n, const P* p, size_t stride, float t) {
+Lanes valueAt(size_t n, const P* p, size_t stride, float t) {
   const auto [a, b] = lastTwo(n, p, stride, t);
   return mix(a, b, t);
 }
 
 // The control points between two parameters. All steps stay between the points, in either direction.
-template <class P>
-void partOfCurve(size_t n, const P* p, size_t stride, float from, float to, P* out, size_t outStride) {
-  std::array<P, most> start, c;
+void partOfCurve(size_t n, Lanes* p, size_t stride, float from, float to) {
+  std::array<Lanes, most> start, c;
   for (size_t i = 0; i <= n; ++i) start[i] = p[i * stride];
   constexpr size_t many = 8;
   if (n > many) {  // cut at one end, then at the other: less exact, but not in the third power of the degree
@@ -43,17 +50,27 @@ void partOfCurve(size_t n, const P* p, size_t stride, float from, float to, P* o
     const float rest = high > 0 ? low / high : 0;
     for (size_t r = n; r > 0; --r)
       for (size_t i = 0; i < r; ++i) start[i] = mix(start[i], start[i + 1], rest);
-    for (size_t i = 0; i <= n; ++i) out[i * outStride] = start[from > to ? n - i : i];
+    for (size_t i = 0; i <= n; ++i) p[i * stride] = start[from > to ? n - i : i];
     return;
   }
   // Point k takes the beginning n - k times and the end k times.
-  for (size_t k = n + 1; k-- > 0;) {
-    std::copy_n(start.begin(), k + 1, c.begin());
-    for (size_t r = k; r > 0; --r)
+  for (size_t k = n; k > 0; --k) {
+    for (size_t i = 0; i < k; ++i) c[i] = mix(start[i], start[i + 1], to);
+    for (size_t r = k - 1; r > 0; --r)
       for (size_t i = 0; i < r; ++i) c[i] = mix(c[i], c[i + 1], to);
-    out[k * outStride] = c[0];
+    p[k * stride] = c[0];
     for (size_t i = 0; i < k; ++i) start[i] = mix(start[i], start[i + 1], from);
   }
+  p[0] = start[0];
+}
+
+// The net of the part between two corners.
+template <class P>
+void partOfNet(const Patch<P>& patch, Vec2f from, Vec2f to, Lanes* net) {
+  const size_t n = patch.n, m = patch.m;
+  for (size_t i = 0; i < (n + 1) * (m + 1); ++i) net[i] = lanes(patch.points[i]);
+  for (size_t j = 0; j <= m; ++j) partOfCurve(n, net + j * (n + 1), 1, from.x, to.x);
+  for (size_t i = 0; i <= n; ++i) partOfCurve(m, net + i, n + 1, from.y, to.y);
 }
 
 // The way a curve runs between its end and the next point.
@@ -84,9 +101,12 @@ float weight(WeightedPoint p) { return std::fabs(p.w); }
 template <class P>
 Vec3f Patch<P>::pointAt(Vec2f uv) const {
   if (isCorner(uv)) return place(at(uv.x == 0 ? 0 : n, uv.y == 0 ? 0 : m));
-  std::array<P, most> column;
+  std::array<Lanes, most> column;
   for (size_t j = 0; j <= m; ++j) column[j] = valueAt(n, &at(0, j), 1, uv.x);
-  return place(valueAt(m, column.data(), 1, uv.y));
+  const auto [a, b] = lastTwo(m, column, uv.y);
+  P value;
+  take(value, mix(a, b, uv.y));
+  return place(value);
 }
 
 template <class P>
@@ -96,15 +116,17 @@ typename Patch<P>::Tangents Patch<P>::tangents(Vec2f uv) const {
     const size_t i = uv.x == 0 ? 0 : n - 1, j = uv.y == 0 ? 0 : m - 1, ci = uv.x == 0 ? 0 : n, cj = uv.y == 0 ? 0 : m;
     return {chord(at(i, cj), at(i + 1, cj)), chord(at(ci, j), at(ci, j + 1))};
   }
-  std::array<P, most> values, along;
+  std::array<Lanes, most> values, along;
   for (size_t j = 0; j <= m; ++j) {
     const auto [a, b] = lastTwo(n, &at(0, j), 1, uv.x);
     values[j] = mix(a, b, uv.x), along[j] = b - a;
   }
-  const auto [a, b] = lastTwo(m, values.data(), 1, uv.y);
-  const P value = mix(a, b, uv.y);
+  const auto [a, b] = lastTwo(m, values, uv.y);
+  const auto [c, d] = lastTwo(m, along, uv.y);
+  P value, u, v;
+  take(value, mix(a, b, uv.y)), take(u, mix(c, d, uv.y)), take(v, b - a);
   const Vec3f p = place(value);
-  return {derivative(value, valueAt(m, along.data(), 1, uv.y), p), derivative(value, b - a, p)};
+  return {derivative(value, u, p), derivative(value, v, p)};
 }
 
 template <class P>
@@ -127,33 +149,32 @@ Vec3f Patch<P>::normalAt(Vec2f uv, float toleranceSq) const {
 
 template <class P>
 void Patch<P>::part(Vec2f from, Vec2f to, P* out) const {
-  for (size_t j = 0; j <= m; ++j) partOfCurve(n, &at(0, j), 1, from.x, to.x, out + j * (n + 1), 1);
-  for (size_t i = 0; i <= n; ++i) partOfCurve(m, out + i, n + 1, from.y, to.y, out + i, n + 1);
+  std::array<Lanes, most * most> net;
+  partOfNet(*this, from, to, net.data());
+  for (size_t i = 0; i < (n + 1) * (m + 1); ++i) take(out[i], net[i]);
 }
 
 template <class P>
 size_t Patch<P>::curveBetween(Vec2f from, Vec2f to, P* out) const {
-  if (from.y == to.y) {
-    std::array<P, most> row;
-    for (size_t i = 0; i <= n; ++i) row[i] = valueAt(m, &at(i, 0), n + 1, from.y);
-    partOfCurve(n, row.data(), 1, from.x, to.x, out, 1);
-    return n;
-  }
-  if (from.x == to.x) {
-    std::array<P, most> column;
-    for (size_t j = 0; j <= m; ++j) column[j] = valueAt(n, &at(0, j), 1, from.x);
-    partOfCurve(m, column.data(), 1, from.y, to.y, out, 1);
-    return m;
+  if (from.y == to.y || from.x == to.x) {
+    const bool alongU = from.y == to.y;
+    const size_t degree = alongU ? n : m;
+    std::array<Lanes, most> line;
+    for (size_t i = 0; i <= degree; ++i)
+      line[i] = alongU ? valueAt(m, &at(i, 0), n + 1, from.y) : valueAt(n, &at(0, i), 1, from.x);
+    alongU ? partOfCurve(n, line.data(), 1, from.x, to.x) : partOfCurve(m, line.data(), 1, from.y, to.y);
+    for (size_t i = 0; i <= degree; ++i) take(out[i], line[i]);
+    return degree;
   }
   // The diagonal of the part between them.
-  std::array<P, most * most> net;
-  part(from, to, net.data());
+  std::array<Lanes, most * most> net;
+  partOfNet(*this, from, to, net.data());
   const size_t d = n + m;
   for (size_t k = 0; k <= d; ++k) {
-    P sum{};
+    Lanes sum{};
     for (size_t i = k > m ? k - m : 0; i <= std::min(k, n); ++i)
       sum = sum + net[(k - i) * (n + 1) + i] * (binomialRows[n][i] * binomialRows[m][k - i] / binomialRows[d][k]);
-    out[k] = sum;
+    take(out[k], sum);
   }
   return d;
 }
