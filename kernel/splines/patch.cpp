@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -38,30 +39,42 @@ Lanes valueAt(size_t n, const P* p, size_t stride, float t) {
   return mix(a, b, t);
 }
 
-// The control points between two parameters. All steps stay between the points, in either direction.
-void partOfCurve(size_t n, Lanes* p, size_t stride, float from, float to) {
-  std::array<Lanes, most> start, c;
+// The control points between two parameters, of few of them in registers. All steps stay between the points, in either
+// direction. Point k takes the beginning n - k times and the end k times.
+template <size_t n>
+void partOfShort(Lanes* p, size_t stride, float from, float to) {
+  Lanes start[n + 1], c[n + 1];
+#pragma GCC unroll 9
   for (size_t i = 0; i <= n; ++i) start[i] = p[i * stride];
-  constexpr size_t many = 8;
-  if (n > many) {  // cut at one end, then at the other: less exact, but not in the third power of the degree
-    const auto [low, high] = std::minmax(from, to);
-    for (size_t r = 1; r <= n; ++r)
-      for (size_t i = n; i >= r; --i) start[i] = mix(start[i - 1], start[i], high);
-    const float rest = high > 0 ? low / high : 0;
-    for (size_t r = n; r > 0; --r)
-      for (size_t i = 0; i < r; ++i) start[i] = mix(start[i], start[i + 1], rest);
-    for (size_t i = 0; i <= n; ++i) p[i * stride] = start[from > to ? n - i : i];
-    return;
-  }
-  // Point k takes the beginning n - k times and the end k times.
+#pragma GCC unroll 9
   for (size_t k = n; k > 0; --k) {
-    for (size_t i = 0; i < k; ++i) c[i] = mix(start[i], start[i + 1], to);
-    for (size_t r = k - 1; r > 0; --r)
-      for (size_t i = 0; i < r; ++i) c[i] = mix(c[i], c[i + 1], to);
-    p[k * stride] = c[0];
+#pragma GCC unroll 9
+    for (size_t i = 0; i <= k; ++i) c[i] = start[i];
+#pragma GCC unroll 9
+    for (size_t r = k; r > 0; --r)
+#pragma GCC unroll 9
+      for (size_t i = 0; i < r; ++i) c[i] = c[i] + (c[i + 1] - c[i]) * to;
+    p[k * stride] = to == 1 ? start[k] : c[0];
+#pragma GCC unroll 9
     for (size_t i = 0; i < k; ++i) start[i] = mix(start[i], start[i + 1], from);
   }
   p[0] = start[0];
+}
+constexpr auto shortParts = []<size_t... n>(std::index_sequence<n...>) { return std::array{partOfShort<n>...}; }
+(std::make_index_sequence<9>());
+
+// Longer ones are cut at one end, then at the other: less exact, but not in the third power of the degree.
+void partOfCurve(size_t n, Lanes* p, size_t stride, float from, float to) {
+  if (n < shortParts.size()) return shortParts[n](p, stride, from, to);
+  std::array<Lanes, most> c;
+  for (size_t i = 0; i <= n; ++i) c[i] = p[i * stride];
+  const auto [low, high] = std::minmax(from, to);
+  for (size_t r = 1; r <= n; ++r)
+    for (size_t i = n; i >= r; --i) c[i] = mix(c[i - 1], c[i], high);
+  const float rest = high > 0 ? low / high : 0;
+  for (size_t r = n; r > 0; --r)
+    for (size_t i = 0; i < r; ++i) c[i] = mix(c[i], c[i + 1], rest);
+  for (size_t i = 0; i <= n; ++i) p[i * stride] = c[from > to ? n - i : i];
 }
 
 // The net of the part between two corners.
