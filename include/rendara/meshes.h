@@ -1,6 +1,6 @@
 /* Meshes, added to an open element.
    Indices count from 1 unless told otherwise. Polygons are convex. Positions and normals are three doubles each,
-   texture coordinates two, colours three floats.
+   texture coordinates two, colours three floats, which a render material covers unless its own colour is null.
    In polygon lists a negative index hides the edge that starts at its corner; with a polygon size of 0, a 0 ends each
    polygon. An edge that two faces share is drawn once, when either shows it. Hide the edges between the facets of a
    curved surface: where edges are drawn, its contour and its creases show then, but not its border.

@@ -6,7 +6,7 @@
 
 /* Between `begin` and `end` the element takes one surface and nothing else: first its definition, with
    rd_addBSplineSurface and one rd_addBSplineRow a row or with rd_addBSplineMesh alone, then its trims. A surface that
-   lacks rows, or whose numbers make none, is left out. */
+   lacks rows, or whose numbers make none, is left out. Textures in mode 0 of their mapping cover the whole once. */
 RD_API void rd_beginBSplineSurface(RDElement* element);
 /* Ends a surface, which is added then. The element can only be ended after it. */
 RD_API void rd_endBSplineSurface(RDElement* element);
