@@ -40,7 +40,6 @@ void ClipTree::reset() {
   planes_.clear();
   ids_.clear();
   bounds_.clear();
-  marked_ = false;
   popped_ = nullptr;
   rootClip_ = rootTransformClip_ = {};
   root = rootTransform = {};
@@ -79,7 +78,6 @@ ClipRecord* ClipTree::findOrCopy(uint32_t id) {
   if (clip || !list_.sourceList) return clip;
   const ClipRecord* source = list_.sourceList->clips.find(id);
   if (!source) return nullptr;
-  forgetMark();
   clip = findOrMake(id);
   copyClip(*clip, *source);
   return clip;
@@ -115,14 +113,14 @@ void ClipTree::defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, El
   ClipRecord* clip = current->clip->clipId == id ? current->clip : find(id);
   if (!clip || !(clip->clipFlags & ClipFlag::Defined)) return;
   const bool temporary = clip->clipFlags & ClipFlag::Temporary;
-  if (!temporary && refuses()) return;
+  if (!temporary && current->isTemporary()) return;
   if (temporary && element) element = list_.scratch().copyElement(*element);
   setBoundary(*clip, pieces, element);
   evaluateClip(*clip);
 }
 
 void ClipTree::define(uint32_t id, const ClipDefinition& definition) {
-  if (refuses()) return;
+  if (current->isTemporary()) return;
   ClipRecord* clip = findOrMake(id);
   clip->clipFlags |= ClipFlag::Defined;
   set(*clip, definition);
@@ -151,19 +149,13 @@ ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
 
 bool ClipTree::push(uint32_t id) {
   ClipRecord* clip = findOrCopy(id);
-  if (!clip) forgetMark(), clip = findOrMake(id);
+  if (!clip) clip = findOrMake(id);
   // What lies under a temporary one ends with it.
   current = current->isTemporary() ? enterTemporary(temporaryCopy(*clip), current) : enter(clip, current);
   return clip->clipFlags & ClipFlag::Defined;
 }
 
 void ClipTree::pushTemporary(const ClipDefinition& definition) {
-  if (!marked_ && !current->isTemporary()) {
-    clips_.mark();
-    entries_.mark();
-    planes_.mark();
-    marked_ = true;
-  }
   ClipRecord* clip = clips_.take();
   clip->clipFlags = ClipFlag::Defined | ClipFlag::Temporary;
   set(*clip, definition);
@@ -192,17 +184,12 @@ ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
 void ClipTree::pop() {
   if (current == base) return;
   ClipSetEntry* entry = std::exchange(current, current->parent ? current->parent : base);
-  // One without a parent was popped before; a copied one may have named ones below it.
-  if (!entry->isTemporary() || !entry->parent || entry->firstChild) return;
+  if (!entry->isTemporary() || !entry->parent) return;  // without a parent it was popped before
   const uint16_t uses = entry->stateBits & (ClipState::InUse | ClipState::Captured);
-  if (uses) {
-    for (ClipSetEntry* fill = entry->fillSource; fill; fill = fill->fillAround) fill->stateBits |= uses;
-    entry->parent = nullptr;
-    if (!(uses & ClipState::Captured)) entry->nextSibling = std::exchange(popped_, entry);
-  } else {
-    drop(entry);
-  }
-  dropTemporary();
+  if (!uses) return drop(entry);
+  for (ClipSetEntry* fill = entry->fillSource; fill; fill = fill->fillAround) fill->stateBits |= uses;
+  entry->parent = nullptr;
+  if (!(uses & ClipState::Captured)) entry->nextSibling = std::exchange(popped_, entry);
 }
 
 void ClipTree::drop(ClipSetEntry* temporary) {
@@ -213,45 +200,13 @@ void ClipTree::drop(ClipSetEntry* temporary) {
   entries_.giveBack(temporary);
 }
 
+void ClipTree::dropPopped() {
+  while (popped_) drop(std::exchange(popped_, popped_->nextSibling));
+}
+
 void ClipTree::popAllToBase() {
   while (current != base && current->isTemporary()) pop();
   current = base;
-  dropTemporary();
-}
-
-void ClipTree::use(ClipSetEntry& set, bool isCaptured) {
-  set.stateBits |= isCaptured ? ClipState::Captured : ClipState::InUse;
-  if (isCaptured) forgetMark();
-}
-
-void ClipTree::endUse() {
-  for (ClipSetEntry* entry = current; entry; entry = entry->parent) entry->stateBits &= ~ClipState::InUse;
-  if (!popped_) return dropTemporary();
-  while (popped_) drop(std::exchange(popped_, popped_->nextSibling));
-  forgetMark();  // they may be older
-}
-
-void ClipTree::dropTemporary() {
-  if (!marked_ || current != base || popped_) return;
-  clips_.rewind();
-  entries_.rewind();
-  planes_.rewind();
-  marked_ = false;
-}
-
-// Before something is made that outlives the paint: nothing is rewound past it.
-void ClipTree::forgetMark() {
-  if (!std::exchange(marked_, false)) return;
-  clips_.forgetMark();
-  entries_.forgetMark();
-  planes_.forgetMark();
-}
-
-// What is defined under temporary clips would go with them. Those that only wait for the end of the paint are in
-// nobody's way.
-bool ClipTree::refuses() {
-  if (!current->isTemporary()) forgetMark();
-  return marked_;
 }
 
 void ClipTree::defineRootTransform(const double* transform) {
@@ -271,6 +226,8 @@ bool ClipTree::highlight(uint32_t id, bool on) {
   return true;
 }
 
+ClipSetEntry* ClipTree::lasting() { return lasting(current); }
+
 ClipSetEntry* ClipTree::lasting(ClipSetEntry* entry) {
   if (!entry->isTemporary()) return entry;
   ClipSetEntry* const parent = entry->parent ? lasting(entry->parent) : base;
@@ -281,7 +238,6 @@ ClipSetEntry* ClipTree::lasting(ClipSetEntry* entry) {
 ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
   std::vector<ClipRecord*> chain;
   for (; entry->parent; entry = entry->parent) chain.push_back(entry->clip);
-  forgetMark();
   ClipSetEntry* copy = base;
   while (!chain.empty()) {
     const ClipRecord* source = chain.back();
@@ -324,7 +280,6 @@ void ClipTree::inheritHighlight(ClipSetEntry& entry) {
 }
 
 void ClipTree::evaluate(ClipSetEntry* entry) {
-  if (!entry->isTemporary()) forgetMark();
   forEachBelow(entry, [this](ClipSetEntry& e) { evaluateOne(e); });
 }
 
@@ -418,7 +373,7 @@ ClipSetEntry* ClipTree::findSet(const uint32_t* ids) const {
 std::optional<const ClipSetEntry*> ClipTree::onlySet(const uint32_t* ids) const {
   const ClipSetEntry* const found = findSet(ids);
   if (!found) return nullptr;
-  if (found->firstChild || list_.sourceList) return std::nullopt;  // copies of temporary ones hide what lies below
+  if (found->firstChild) return std::nullopt;
   for (const ClipSetEntry* other = found->nextOfClip; other; other = other->nextOfClip)
     if (clipSetMatchesIds(other, ids)) return std::nullopt;
   return found;

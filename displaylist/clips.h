@@ -121,12 +121,10 @@ class ClipTree {
   void defineRootTransform(const double* transform);
   bool highlight(uint32_t id, bool on);
 
-  // An entry of this paint, or a captured one, which outlives it, lies under the clip set that is pushed.
-  void use(ClipSetEntry& set, bool isCaptured);
-  // The entries of the paint are gone.
-  void endUse();
+  // Drops the temporary clips that were popped while entries of later passes used them: those are gone now.
+  void dropPopped();
   // The clip set of all that is pushed but temporary clips, which do not outlive a paint.
-  ClipSetEntry* lasting() { return lasting(current); }
+  ClipSetEntry* lasting();
   // The same chain of clips in this tree.
   ClipSetEntry* copyChain(const ClipSetEntry* entry);
   // Composes transform and planes of an entry and of all below it.
@@ -156,6 +154,7 @@ class ClipTree {
   ClipRecord* temporaryCopy(const ClipRecord& source);
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
   ClipSetEntry* lasting(ClipSetEntry* entry);
+  void drop(ClipSetEntry* temporary);
   template <class F>
   static void forEachBelow(ClipSetEntry* top, F f);
   void alter();
@@ -163,11 +162,6 @@ class ClipTree {
   void evaluateClip(ClipRecord& clip);
   void evaluateOne(ClipSetEntry& entry);
   void release(PlaneSet* chain);
-  void drop(ClipSetEntry* temporary);
-  // Drops the records of a paint's temporary clips once none of them is pushed or in use.
-  void dropTemporary();
-  void forgetMark();
-  bool refuses();
 
   DisplayList& list_;
   RecordPool<ClipRecord, 100> clips_;
@@ -176,8 +170,7 @@ class ClipTree {
   std::unordered_map<uint32_t, ClipRecord*> ids_;
   std::set<std::pair<const ElementRecord*, ClipRecord*>> bounds_;  // elements, and the lasting clips they define
   ClipRecord rootClip_, rootTransformClip_;
-  bool marked_ = false;             // the pools are
-  ClipSetEntry* popped_ = nullptr;  // temporary ones that entries of this paint use, by nextSibling
+  ClipSetEntry* popped_ = nullptr;  // temporary ones in use, by nextSibling
   uint32_t changes_ = 0;
 };
 

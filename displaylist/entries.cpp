@@ -479,7 +479,8 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   if (before.count || placeholder) list.miss(id, clipSet);
   if (!first) return;
   list.reserveGroups(first, last);
-  if (transient && clipSet != list.clips.base) list.clips.use(*clipSet, !list.at(list.currentSlot).temporary);
+  if (transient && clipSet != list.clips.base)
+    clipSet->stateBits |= list.at(list.currentSlot).temporary ? ClipState::InUse : ClipState::Captured;
   if (before.count)
     list.insertAfter(before.last, first, last);
   else

@@ -40,37 +40,10 @@ class RecordPool {
 
   void clear() {
     std::lock_guard guard(lock_);
-    dropBlocksBefore(nullptr);
+    while (blocks_) delete std::exchange(blocks_, blocks_->older);
     current_ = first_;
     remaining_ = N;
     free_ = nullptr;
-    marked_ = {};
-  }
-
-  // Remembers the state, to which `rewind` returns; records given back since are forgotten with the others.
-  void mark() {
-    std::lock_guard guard(lock_);
-    marked_ = {current_, remaining_, free_};
-    free_ = nullptr;
-  }
-  void rewind() {
-    std::lock_guard guard(lock_);
-    if (!marked_.current) return;
-    dropBlocksBefore(marked_.current);
-    current_ = marked_.current;
-    remaining_ = marked_.remaining;
-    free_ = marked_.free;
-  }
-  // All that was taken since stays, and what was free before is free again.
-  void forgetMark() {
-    std::lock_guard guard(lock_);
-    while (free_) {
-      void* const record = free_;
-      free_ = nextOf(record);
-      setNext(record, std::exchange(marked_.free, record));
-    }
-    free_ = marked_.free;
-    marked_ = {};
   }
 
   // The part of the current block that was never handed out; it starts where the block does.
@@ -81,18 +54,13 @@ class RecordPool {
     Block* older;
     alignas(T) std::byte records[N * sizeof(T)];
   };
-  struct Mark {
-    std::byte* current = nullptr;
-    size_t remaining = 0;
-    void* free = nullptr;
-  };
 
   // The current block is used up before free records are touched.
   void* place() {
     std::lock_guard guard(lock_);
     if (remaining_ == 0 && free_) {
-      void* const record = free_;
-      free_ = nextOf(record);
+      void* record = free_;
+      std::memcpy(&free_, record, sizeof free_);
       return record;
     }
     if (remaining_ == 0) {
@@ -102,21 +70,12 @@ class RecordPool {
     }
     return current_ + --remaining_ * sizeof(T);
   }
-  static void* nextOf(const void* record) {
-    void* next;
-    std::memcpy(&next, record, sizeof next);
-    return next;
-  }
   static void setNext(void* record, void* next) { std::memcpy(record, &next, sizeof next); }
-  void dropBlocksBefore(const std::byte* records) {
-    while (blocks_ && blocks_->records != records) delete std::exchange(blocks_, blocks_->older);
-  }
 
   [[no_unique_address]] Lock lock_;
   Block* blocks_ = nullptr;
   std::byte* current_ = first_;
   size_t remaining_ = N;
   void* free_ = nullptr;
-  Mark marked_;
   alignas(T) std::byte first_[N * sizeof(T)];
 };

@@ -105,7 +105,7 @@ void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
   if (held && !list.captureCache) list.letGo();
   view.drawContext.deferredPass = 0;
   list.emptyTemporarySlots();
-  if (!list.hasLaterPasses()) list.clips.endUse();
+  if (!list.hasLaterPasses()) list.clips.dropPopped();
   const bool waits = list.shownIn(view).hasLaterPasses();  // for other paints of the view
   if (held && !waits && !hasTransientTarget(view)) forgetModes(view.renderState);
   if (held && !elementsAreHeld()) flushDeferredDeletes();

@@ -32,31 +32,6 @@ TEST(RecordPool, GivesTheBlockFirstThenWhatWasGivenBack) {
   EXPECT_EQ(pool.take(3u, first)->next, first) << "a fifth record, from a new block";
 }
 
-TEST(RecordPool, RewindReturnsToTheMark) {
-  RecordPool<Item, 4> pool;
-  Item* kept = pool.take(1u);
-  pool.mark();
-  std::vector<Item*> later;
-  for (uint32_t i = 0; i < 11; ++i) later.push_back(pool.take(i));
-  pool.giveBack(later[2]);
-  pool.rewind();
-  EXPECT_EQ(kept->key, 1u);
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(pool.take(), later[i]) << "as after the mark";
-}
-
-TEST(RecordPool, LosesNothingWithAForgottenMark) {
-  RecordPool<Item, 1> pool;
-  Item *const before = pool.take(), *const other = pool.take();
-  pool.giveBack(before);
-  pool.mark();
-  Item* const since = pool.take();
-  EXPECT_NE(since, before);
-  pool.giveBack(since), pool.giveBack(other);
-  pool.forgetMark();
-  const std::set<Item*> again{pool.take(), pool.take(), pool.take()};
-  EXPECT_EQ(again, (std::set<Item*>{before, other, since}));
-}
-
 using Hash = MultiLevelHash<Item, &Item::key, &Item::next, 29, 5>;
 
 TEST(MultiLevelHash, GrowsAndMovesEntriesAsTheyAreFound) {

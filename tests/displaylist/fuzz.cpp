@@ -203,7 +203,7 @@ class Host {
             if (!l) continue;
             l->forEachEntry([](DisplayEntry& e) { e.record->flags &= ~ElementFlag::Held; });
             l->emptyTemporarySlots();
-            l->clips.endUse();
+            l->clips.dropPopped();
           }
         return flushDeferredDeletes();
     }

@@ -385,6 +385,7 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
   DisplayList& list = s.list();
   const Slabs slab({{-1, 1}});
   rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
+  rd_defineTransClip(s.view, 2, 0, moved(5, 0, 0).m, 0, nullptr);
   rd_pushTransClip(s.view, 1);
   ClipSetEntry* lasting = list.clips.current;
   RDElement* e = s.element(4);
@@ -392,13 +393,12 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
     rdi_pushTransClip(s.view, 0, nullptr, 0, slab.get());
     rdi_pushTransClipFill(s.view, 0, nullptr, 0, e);
     EXPECT_EQ(static_cast<Blob*>(list.clips.current->clip->definingElement->geometry)->tag, 0);
+    EXPECT_EQ(list.clips.lasting(), lasting) << "what the host lists outlives them";
+    rd_defineTransClip(s.view, 2, 0, moved(9, 0, 0).m, 0, nullptr);
+    EXPECT_EQ(rd_pushTransClip(s.view, 2), 1);
+    EXPECT_EQ(list.clips.current->transform.point({}), (Vec3d{5, 0, 0})) << "definitions are refused meanwhile";
     rd_assignElementToView(s.view, e, 0);
-    EXPECT_EQ(list.tail->clipSet, lasting) << "what the host lists outlives them";
-    rd_defineTransClip(s.view, 1, 0, moved(5, 0, 0).m, 0, nullptr);
-    EXPECT_EQ(lasting->transform.point({}), Vec3d{}) << "refused meanwhile";
-    EXPECT_EQ(rd_pushTransClip(s.view, 1), 1);
-    EXPECT_NE(list.clips.current->fillSource, nullptr) << "under the others";
-    EXPECT_EQ(list.clips.lasting()->parent, lasting);
+    EXPECT_EQ(list.tail->clipSet->parent, lasting) << "a clip with an id holds on";
     if (held) {
       list.requestTemporarySlot(1);
       list.selectSlot(1);
@@ -412,8 +412,10 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
       list.clips.current = list.queue(1).head->clipSet;  // as while it is drawn, when a callback may pop once more
       rd_popAll(s.view);
       EXPECT_EQ(list.clips.current, &list.clips.root);
+      rd_defineTransClip(s.view, 1, 0, moved(7, 0, 0).m, 0, nullptr);
+      EXPECT_EQ(lasting->transform.point({}), (Vec3d{7, 0, 0})) << "parts move on while glass waits";
       list.emptyTemporarySlots();
-      list.clips.endUse();
+      list.clips.dropPopped();
     }
     EXPECT_EQ(rd_pushTransClip(s.view, 1), 1);
     EXPECT_EQ(list.clips.current, lasting);
