@@ -1,13 +1,14 @@
 #include "geometry/meshes/indexed_triangles.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "geometry/meshes/spatial_split.h"
 #include "geometry/meshes/tri_face_builder.h"
 
 namespace {
 
-void addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays) {
+bool addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays) {
   BuildMemory memory;
   TriFaceBuilder builder(&memory, indices.size() / 3);
   Numbering<Vec2<uint32_t>> edges(&memory);
@@ -27,7 +28,16 @@ void addPiece(OpenElementState& element, std::span<const int32_t> indices, const
     }
     builder.closeBatch();
   });
-  builder.finish(element, arrays, TriFace::NoHiddenEdgePass | TriFace::TextureRange);
+  return builder.finish(element, arrays, TriFace::NoHiddenEdgePass | TriFace::TextureRange);
+}
+
+// Terrains have holes where no height is known.
+std::vector<int32_t> withoutEndless(std::span<const int32_t> indices, const MeshArrays& arrays) {
+  std::vector<int32_t> sound;
+  for (; indices.size() > 2; indices = indices.subspan(3))
+    if (std::ranges::all_of(indices.first(3), [&](int32_t i) { return isFinite(to<float>(arrays.positions[i - 1])); }))
+      sound.insert(sound.end(), indices.begin(), indices.begin() + 3);
+  return sound;
 }
 
 }  // namespace
@@ -38,7 +48,9 @@ void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> ind
   const size_t size = (indices.size() / pieces + 2) / 3 * 3;
   while (indices.size() > 2) {
     const size_t n = std::min(size, indices.size() / 3 * 3);
-    addPiece(element, indices.first(n), arrays);
+    if (!addPiece(element, indices.first(n), arrays))
+      if (const std::vector<int32_t> sound = withoutEndless(indices.first(n), arrays); sound.size() < n)
+        addPiece(element, sound, arrays);
     indices = indices.subspan(n);
   }
 }

@@ -23,6 +23,19 @@ std::pmr::vector<T> mergeEqual(MeshTriangles& triangles, uint32_t MeshVertex::*p
   return std::move(number.values);
 }
 
+bool isSound(const Vec3d& p) { return isFinite(to<float>(p)); }
+
+// Terrains have holes where no height is known.
+void removeEndlessTriangles(MeshTriangles& triangles, const Vec3d* points) {
+  const auto isEndless = [&](const MeshCorner& corner) { return !isSound(points[corner.position]); };
+  if (std::ranges::none_of(triangles, isEndless)) return;
+  size_t kept = 0;
+  for (size_t t = 0; t + 2 < triangles.size(); t += 3)
+    if (std::none_of(&triangles[t], &triangles[t] + 3, isEndless))
+      for (size_t c = t; c < t + 3; ++c) triangles[kept++] = triangles[c];
+  triangles.resize(kept);
+}
+
 // Points that a host has computed in two ways, as at a seam, differ in their last bits. Those that fall together on a
 // grid far finer than anyone can see are one, the first of them.
 std::pmr::vector<Vec3d> mergePoints(MeshTriangles& triangles, const Vec3d* points) {
@@ -192,10 +205,10 @@ void addBatches(TriFaceBuilder& builder, const MeshTriangles& triangles, MergedA
 
 TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenElementState& element) {
   std::pmr::memory_resource* memory = triangles.get_allocator().resource();
+  removeEndlessTriangles(triangles, input.positions);
   MergedArrays arrays{mergePoints(triangles, input.positions), std::pmr::vector<Vec3d>(memory),
                       std::pmr::vector<Vec2d>(memory), std::pmr::vector<Vec3f>(memory)};
   const auto& positions = arrays.positions;
-  if (!std::ranges::all_of(positions, [](const Vec3d& p) { return isFinite(to<float>(p)); })) return nullptr;
   if (!input.normals) removeDegenerateTriangles(triangles);
   if (triangles.empty()) return nullptr;
 

@@ -117,9 +117,14 @@ TriFace* buildOverbrightMesh(const MeshInput& input, size_t cornerCount, Texture
   const auto isMissing = [&](const int32_t* list, size_t first) {
     return list && std::any_of(list + first, list + first + 3, [](int32_t index) { return index < 1; });
   };
+  const auto isEndless = [&](size_t first) {
+    for (size_t i = first; i < first + 3; ++i)
+      if (!isFinite(to<float>(input.positions[input.position(uint32_t(i))]))) return true;
+    return false;
+  };
   for (size_t first = 0; first + 2 < cornerCount; first += 3)
     if (!isMissing(input.positionIndices, first) && !isMissing(input.colourIndices, first) &&
-        !isMissing(input.textureIndices, first))
+        !isMissing(input.textureIndices, first) && !isEndless(first))
       builder.triangle(uint32_t(first));
   TriFace* mesh = builder.finish(element, flags);
   if (!mesh) return nullptr;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "base/vec.h"
@@ -134,6 +135,41 @@ TEST(Mesh, NormalsStaySquareToTheirFacesUnderATransform) {
     EXPECT_TRUE(samePicture(pictures[1], pictures[0], 2));
     EXPECT_NEAR(length(normals[1] - normals[0]), 0, 1e-3);
     EXPECT_NE(pictures[1].at(30, 50), pictures[1].at(50, 30));
+  }
+}
+
+// Where a terrain has no height.
+TEST(Mesh, APointWithoutAPlaceTakesOnlyItsTrianglesAway) {
+  std::vector<double> points, normals;
+  std::vector<float> colours;
+  std::vector<int32_t> indices;
+  for (int i = 0; i < 25; ++i) {
+    for (const double x : {10.0 + 20 * (i % 5), 10.0 + 20 * (i / 5), i == 12 ? double(NAN) : 0.0}) points.push_back(x);
+    for (const double x : {0, 0, 1}) normals.push_back(x), colours.push_back(0.5f);
+    if (i % 5 < 4 && i < 20)
+      for (const int32_t corner : {1, 2, 7, 1, 7, 6}) indices.push_back(i + corner);
+  }
+  const auto n = int32_t(indices.size());
+  const std::function<void(RDElement*)> ways[] = {
+      [&](RDElement* e) {
+        rd_addIndexPolys(e, 3, n, indices.data(), nullptr, nullptr, points.data(), nullptr, nullptr, nullptr);
+      },
+      [&](RDElement* e) {
+        rd_addIndexPolys(e, 3, n, indices.data(), indices.data(), nullptr, points.data(), normals.data(), nullptr,
+                         nullptr);
+      },
+      [&](RDElement* e) { rd_addQuadMesh(e, 5, 25, points.data(), nullptr, nullptr); },
+      [&](RDElement* e) {
+        rd_addColorFillTriMesh(e, n, indices.data(), indices.data(), points.data(), colours.data());
+      }};
+  for (const auto& add : ways) {
+    BoundView view(100, 100);
+    rd_viewSmooth(view.view, 0, 32);
+    view.element(symbology(), add);
+    const Picture picture = view.paint();
+    for (const int x : {15, 85})
+      for (const int y : {15, 85}) EXPECT_NE(picture.at(x, y), 0xFFFFFFu) << x << ", " << y;
+    for (const int x : {45, 55}) EXPECT_EQ(picture.at(x, 50), 0xFFFFFFu) << x;
   }
 }
 
