@@ -1,11 +1,25 @@
 // Cutting, copying and joining the pieces of a RegionTessellator.
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
 #include "kernel/splines/bezier_shape.h"
+
+// Whether a cubic runs where the arc does, whatever lies between their control points: much of that is along the curve,
+// and on a page of a million pixels floats leave some that no halving takes away.
+static bool follows(const CubicFit& fit, const BezierSeg& arc, float maximumError) {
+  const auto& q = fit.points;
+  const BezierSeg cubic{3, q.data()};
+  return std::ranges::all_of(std::array{0.25f, 0.75f}, [&](float t) {
+    const float s = 1 - t;
+    const Vec3f along = (q[1] - q[0]) * (s * s) + (q[2] - q[1]) * (2 * s * t) + (q[3] - q[2]) * (t * t);
+    const Vec3f astray = cross(cubic.pointAt(t) - arc.pointAt(t), along);
+    return dot(astray, astray) <= maximumError * dot(along, along);
+  });
+}
 
 ContourRecord RegionTessellator::copy(const ContourRecord& piece) {
   const ContourRecord room = newContour(piece.count, piece.kind, piece.weights);
@@ -53,7 +67,9 @@ void RegionTessellator::reduceToCubics(float maximumError) {
   const auto reduce = [&](auto& self, const ContourRecord& piece, int depth) -> void {
     if (!piece.isCurve()) return reduced.append(piece);
     const CubicFit fit = approxCubic(piece.segment());
-    if (fit.error > maximumError && depth < 11) {
+    const bool isNear =
+        fit.error <= maximumError || (piece.kind == 2 && follows(fit, piece.segment(), maximumError / 16));
+    if (!isNear && depth < 11) {
       const auto [first, second] = parts(piece, 0.5f);
       self(self, first, depth + 1), self(self, second, depth + 1);
       return;

@@ -107,4 +107,18 @@ TEST(Contours, CurvesBecomeCubics) {
   }
 }
 
+// Floats are so coarse there that the inner points of no two curves meet.
+TEST(Contours, ArcsOnHugePagesAreFewCubics) {
+  constexpr float r = 100000;
+  const Vec3f centre{1500000, 900000, 0};
+  RegionTessellator contours;
+  const std::vector<Vec2f> quarter = {{centre.x + r, centre.y}, {centre.x + r, centre.y + r}, {centre.x, centre.y + r}};
+  const float weights[] = {1, float(M_SQRT1_2), 1};
+  contours.addPolylineContours(2, PointArray(quarter.size(), quarter.data()), weights);
+  contours.reduceToCubics(1);
+  EXPECT_LE(contours.contours.size(), 8u);
+  for (const ContourRecord& piece : contours.contours)
+    for (float t = 0; t <= 1; t += 0.125f) EXPECT_NEAR(length(piece.segment().pointAt(t) - centre), r, 1);
+}
+
 }  // namespace
