@@ -89,7 +89,9 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
    parallel view. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
-/* A view of a plan. Its points, too, have three coordinates; elements lie at the depths of rd_beginElement2d. */
+/* A view of a plan. Its points, too, have three coordinates; elements lie at the depths of rd_beginElement2d. It tells
+   some millions of depths apart, and sees at most 16777211 units down from its near side: also where a unit is a
+   nanometre, layers want depths of 1, 2, 3. */
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
 /* The distances count from the eye along its direction; the near one is above 0, and what lies before it is not seen.
    `left` to `top` are units around that line, in perspective measured at the projection distance. */
@@ -186,7 +188,8 @@ RD_API void rd_addBackdropPlot(RDView* view, uint32_t texture);
 /* A gradient behind the elements; null takes it away. */
 RD_API void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient);
 /* Two points of the window, in pixels, are opposite corners of a cell; there can be two grids. With `on` they are
-   painted behind the elements, else only by rdi_displayGrid. */
+   painted behind the elements, black or white as the paper wants it, else only by rdi_displayGrid; a faint grid behind
+   the elements is an element of its own. */
 RD_API void rd_windowGrid(RDView* view, int32_t on, const double* p1, const double* p2, const double* p3,
                           const double* p4);
 /* Draws the grids into an open frame. */
