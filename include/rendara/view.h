@@ -155,7 +155,8 @@ RD_API void rd_setEdgeStyle(RDView* view, int32_t all_viewlets, int32_t width, u
 RD_API void rd_setEdgePatternScale(RDView* view, double scale);
 /* Colours of highlighted elements, null for a light cyan; before the first call they look like all others. Fills
    are opaque then, transparent ones too, which lose their outline by that: mode 1 leaves the fills out and keeps the
-   outlines. 2 puts all over everything else, by rd_paintLast. */
+   outlines. 2 puts all over everything else, by rd_paintLast. Lines lose their finishes, as tracks their round ends;
+   rd_setHighlightOverride(view, symbology, 0xF, 0) keeps them. */
 RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mode, const float* line,
                                 const float* fill);
 /* The packed colour of monochrome display, and a render material, or 0. */
