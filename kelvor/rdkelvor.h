@@ -136,6 +136,8 @@ class RDKelvor : public PassState {
   void endClipArea() override { areas_.end(); }
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
+  // A paint that ran out of memory left lines, with planes and textures that may be gone.
+  void forgetLines() { late_.clear(); }
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
   void keepMargin(const Rect& area, const Rect& around) override;

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "draw/tess_lists.h"
+#include "rendara.h"
 #include "resources/light.h"
 #include "tests/fx/fx_fixture.h"
 #include "tests/support/bound_view.h"
@@ -113,6 +114,34 @@ TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
       run();
       EXPECT_EQ(sent, expected);
     }
+}
+
+// Its planes and textures may be gone by then.
+TEST(LackOfMemory, LeavesNoLinesToTheNextPicture) {
+  static uint32_t colour = 0;  // a gradient needs memory when it is new
+  const auto inked = [](bool both, int allowed) {
+    BoundView bound;
+    const double line[] = {4, 40, 0, 60, 40, 0}, area[] = {4, 4, 0, 60, 4, 0, 30, 20, 0};
+    if (both) {
+      bound.element(rd_defineMatSymb(0, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+      RDGradientFill* const fill = rd_defineGradientFill(0, 0, 1, 1, &++colour, nullptr, nullptr, nullptr);
+      bound.element(rd_defineFullMatSymb(0, 0, 1, 0, 0, 0, 0, fill, 0, 0),
+                    [&](RDElement* e) { rd_addShape(e, 3, area, 1); });
+    }
+    allocationsLeft = allowed;
+    try {
+      rd_paintFrame(bound.view, 9, nullptr, nullptr);
+    } catch (const std::bad_alloc&) {}  // which the library's interface keeps from hosts
+    allocationsLeft = INT_MAX;
+    return bound.picture().at(30, 40) != 0xFFFFFF;
+  };
+  EXPECT_TRUE(inked(true, INT_MAX));
+  testing::internal::CaptureStderr();
+  for (int allowed = 0; allowed < 60; ++allowed) {
+    inked(true, allowed);
+    EXPECT_FALSE(inked(false, INT_MAX)) << allowed;
+  }
+  testing::internal::GetCapturedStderr();
 }
 
 TEST_F(BadInput, WithoutABackEndNothingIsDrawn) {
