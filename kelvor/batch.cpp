@@ -56,8 +56,10 @@ const Lighting* Batch::keep(const Lighting& lighting) {
 static const size_t faceBytes = sizeof(Item) + sizeOf(ShapeItem{0, 3, false, false, true}, 4);
 
 void Batch::add(FaceWork& w, const FaceSource& seen) {
-  if (const size_t vertices = w.mostVertices(), faces = w.mostFaces(); !places[0].faces.hasRoom(vertices, faces))
+  if (const size_t vertices = w.mostVertices(), faces = w.mostFaces(); !places[0].faces.hasRoom(vertices, faces)) {
+    Crew::ofProcess().finish();  // the batch before this one is at work there
     for (int i = Crew::most; i-- > 0;) places[i].faces.makeRoom(vertices, faces);  // the first one last: it was asked
+  }
   const auto copy = [this](auto*& array, size_t n) { array = store.copy(array, n); };
   if (!w.areStored) {
     copy(w.positions, w.count), copy(w.normals, w.count);

@@ -1,8 +1,11 @@
 // What waits and is painted on all cores looks as if painted at once, draw by draw.
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <random>
+#include <vector>
 
 #include "base/restore.h"
 #include "kelvor/crew.h"
@@ -293,6 +296,31 @@ TEST(Bands, TheNormalOfAnElementIsNotThatOfTheNextDraw) {
   EXPECT_EQ(paint(true), unlit);
   const OneCore scope;
   EXPECT_EQ(paint(true), unlit);
+}
+
+// They make faces in rooms that grow with the largest mesh so far.
+TEST(Bands, RoomsOfThreadsGrowWhenNobodyIsAtWork) {
+  struct Job final : kelvor::Crew::Job {
+    std::atomic<int> done = 0;
+    void run(int) override { usleep(1000), ++done; }
+  } job;
+  job.count = 1000;
+  kelvor::Crew& crew = kelvor::Crew::ofProcess();
+  if (!crew.present()) GTEST_SKIP() << "one core";
+  Painter p;
+  LightRecord light;
+  RenderMaterial material;
+  RDKelvor& kelvor = *p.kelvor;
+  lightUp(kelvor, &material, &light);
+  const Vec3f up{0, 0, 1};
+  const std::vector<Vec3f> corners(3000);
+  const std::vector<uint16_t> indices(3000);
+  const auto draw = [&](size_t n) { kelvor.drawElementFaces({n, corners.data(), nullptr, &up, 3, n, indices.data()}); };
+  draw(30);
+  crew.start(job);
+  draw(3000);
+  EXPECT_EQ(job.done, 1000);
+  crew.finish();
 }
 
 TEST(Bands, NothingShinesThroughAPicture) {
