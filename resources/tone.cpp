@@ -208,8 +208,9 @@ void ToneTerms::unmap(float* rgb) const {
   for (int i = 0; i < 3; ++i) rgb[i] = gamma == 1 ? rgb[i] : std::pow(rgb[i], gamma);
   const float seen = luminance(rgb), t = 1 - seen;
   if (!(seen > 0)) return;
-  const float scaled = (std::sqrt(t * t + 4 * whiteTerm * seen) - t) / (2 * whiteTerm);
-  for (int i = 0; i < 3; ++i) rgb[i] *= scaled / (scale * seen);
+  // A difference of both would lose what they differ by, where white is very bright; and no light is endless.
+  const float perScaled = std::max((std::sqrt(t * t + 4 * whiteTerm * seen) + t) / 2, 1e-9f);
+  for (int i = 0; i < 3; ++i) rgb[i] /= scale * perScaled;
 }
 
 LuminanceStats calcLuminanceStats(int32_t width, int32_t height, size_t rowStride, const float* rgb,

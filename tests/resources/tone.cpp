@@ -92,6 +92,21 @@ TEST(Tone, MapsByTheTerms) {
   EXPECT_EQ(out[1] >> 24, 255u);
 }
 
+TEST(Tone, FindsTheLightOfAPictureHoweverBrightItsWhiteIs) {
+  for (const float white : {1.0f, 1e3f, 1e9f, 1e30f}) {
+    ToneTerms terms;
+    terms.set({1, white});
+    terms.derive();
+    float light[] = {0.2f, 0.4f, 0.6f, 0, 0, 0, 1, 1, 1};
+    for (float* rgb : {light, light + 3, light + 6}) terms.unmap(rgb);
+    uint32_t out[3];
+    toneMapBuffer(3, &terms, nullptr, 3, 1, light, nullptr, false, nullptr, nullptr, 0, out);
+    EXPECT_EQ(out[0], 0x336699u) << white;
+    EXPECT_EQ(out[1], 0u) << white;
+    EXPECT_EQ(out[2], 0xFFFFFFu) << white;
+  }
+}
+
 TEST(Tone, CompositesOverABackgroundOrThePicture) {
   const float rgb[] = {0.4f, 0.4f, 0.4f, 0.2f, 0.2f, 0.2f, 9, 9, 9}, alpha[] = {1, 0.5f, 0}, paper[] = {0, 1, 0};
   uint32_t out[] = {0x11223344, 0x110000FF, 0x55667788};
