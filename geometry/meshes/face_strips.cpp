@@ -1,6 +1,7 @@
 #include "geometry/meshes/face_strips.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/batch_limits.h"
@@ -181,16 +182,34 @@ bool isSound(const FaceStrips& input) {
     if (record.corner >= input.cornerCount) return false;
     const int32_t v = input.vertices[record.corner];
     return v >= 0 && input.positionIndices[v] >= 0 && input.normalIndices[v] >= 0 &&
-           (!input.texCoords || input.textureIndices[v] >= 0) &&
-           isFinite(to<float>(input.positions[input.positionIndices[v]]));
+           (!input.texCoords || input.textureIndices[v] >= 0);
   });
+}
+
+// The corners that have a place. A face that keeps no triangle goes whole, so that its neighbours end there.
+std::pmr::vector<StripCorner> placedCorners(const FaceStrips& input, std::pmr::memory_resource* memory) {
+  std::pmr::vector<StripCorner> placed(memory);
+  placed.reserve(input.records.size());
+  for (auto first = input.records.begin(), last = first; first != input.records.end(); first = last) {
+    last = std::find_if(first, input.records.end(), [&](const StripCorner& c) { return c.face != first->face; });
+    const size_t before = placed.size();
+    std::copy_if(first, last, std::back_inserter(placed), [&](const StripCorner& c) {
+      return hasPlace(input.positions[input.positionIndices[input.vertices[c.corner]]]);
+    });
+    const size_t left = placed.size() - before;
+    if (left < 3 && left < size_t(last - first)) placed.resize(before);
+  }
+  return placed;
 }
 
 }  // namespace
 
-void addFaceStrips(OpenElementState& element, const FaceStrips& input) {
-  if (!isSound(input)) return;
+void addFaceStrips(OpenElementState& element, const FaceStrips& given) {
+  if (!isSound(given)) return;
   BuildMemory memory;
+  const std::pmr::vector<StripCorner> placed = placedCorners(given, &memory);
+  FaceStrips input = given;
+  input.records = placed;
   const Faces faces(input, &memory);
   for (auto first = faces.faces.begin(), last = first; first != faces.faces.end(); first = last) {
     size_t corners = 0;

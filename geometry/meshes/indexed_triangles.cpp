@@ -31,11 +31,10 @@ bool addPiece(OpenElementState& element, std::span<const int32_t> indices, const
   return builder.finish(element, arrays, TriFace::NoHiddenEdgePass | TriFace::TextureRange);
 }
 
-// Terrains have holes where no height is known.
 std::vector<int32_t> withoutEndless(std::span<const int32_t> indices, const MeshArrays& arrays) {
   std::vector<int32_t> sound;
   for (; indices.size() > 2; indices = indices.subspan(3))
-    if (std::ranges::all_of(indices.first(3), [&](int32_t i) { return isFinite(to<float>(arrays.positions[i - 1])); }))
+    if (std::ranges::all_of(indices.first(3), [&](int32_t i) { return hasPlace(arrays.positions[i - 1]); }))
       sound.insert(sound.end(), indices.begin(), indices.begin() + 3);
   return sound;
 }

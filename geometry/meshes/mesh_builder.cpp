@@ -23,11 +23,8 @@ std::pmr::vector<T> mergeEqual(MeshTriangles& triangles, uint32_t MeshVertex::*p
   return std::move(number.values);
 }
 
-bool isSound(const Vec3d& p) { return isFinite(to<float>(p)); }
-
-// Terrains have holes where no height is known.
 void removeEndlessTriangles(MeshTriangles& triangles, const Vec3d* points) {
-  const auto isEndless = [&](const MeshCorner& corner) { return !isSound(points[corner.position]); };
+  const auto isEndless = [&](const MeshCorner& corner) { return !hasPlace(points[corner.position]); };
   if (std::ranges::none_of(triangles, isEndless)) return;
   size_t kept = 0;
   for (size_t t = 0; t + 2 < triangles.size(); t += 3)

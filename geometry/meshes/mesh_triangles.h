@@ -9,6 +9,9 @@
 #include "base/vec.h"
 #include "platform/os.h"
 
+// Terrains have holes where no height is known: no triangle reaches into them.
+inline bool hasPlace(const Vec3d& p) { return isFinite(to<float>(p)); }
+
 // A vertex by its places in the arrays; an absent array has place 0.
 struct MeshVertex {
   uint32_t position = 0, normal = 0, texture = 0, colour = 0;

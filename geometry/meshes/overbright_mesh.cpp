@@ -119,7 +119,7 @@ TriFace* buildOverbrightMesh(const MeshInput& input, size_t cornerCount, Texture
   };
   const auto isEndless = [&](size_t first) {
     for (size_t i = first; i < first + 3; ++i)
-      if (!isFinite(to<float>(input.positions[input.position(uint32_t(i))]))) return true;
+      if (!hasPlace(input.positions[input.position(uint32_t(i))])) return true;
     return false;
   };
   for (size_t first = 0; first + 2 < cornerCount; first += 3)

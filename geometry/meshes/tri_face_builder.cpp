@@ -54,7 +54,7 @@ void TriFaceBuilder::closeBatch() {
 TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arrays, uint32_t flags) {
   closeBatch();
   if (groups_.empty()) return nullptr;
-  const auto fits = [&](const MeshVertex& v) { return isFinite(to<float>(arrays.positions[v.position])); };
+  const auto fits = [&](const MeshVertex& v) { return hasPlace(arrays.positions[v.position]); };
   if (!std::ranges::all_of(vertices_, fits)) return nullptr;
   element.setOriginOnce(arrays.positions[vertices_[0].position]);
 

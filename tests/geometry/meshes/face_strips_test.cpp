@@ -184,6 +184,23 @@ TEST(FaceStrips, ShadeTheTipOfAConeFromItsRim) {
   }
 }
 
+// Four squares that meet where no height is known.
+TEST(FaceStrips, AreDrawnUpToAPointWithoutAPlace) {
+  std::vector<double> points;
+  for (int i = 0; i < 9; ++i) points.insert(points.end(), {20.0 + 40 * (i % 3), 20.0 + 40 * (i / 3), i == 4 ? NAN : 0});
+  const StripInput strips(points, {{0, 1, 4, 3}, {1, 2, 5, 4}, {3, 4, 7, 6}, {4, 5, 8, 7}}, {1, 1, 1, 1});
+  BoundView view(120, 120);
+  view.element(symbology(), [&](RDElement* e) { strips.add(e); });
+  const Picture picture = view.paint();
+  const auto hasLine = [&](int x, int y) {
+    return picture.at(x - 1, y) == lineSeen || picture.at(x, y) == lineSeen || picture.at(x + 1, y) == lineSeen;
+  };
+  for (const int x : {40, 80})
+    for (const int y : {40, 80}) EXPECT_TRUE(hasLine(x, y)) << "the hole ends at " << x << ", " << y;
+  for (const int y : {20, 100}) EXPECT_TRUE(hasLine(50, y)) << "the outline";
+  for (const int y : {30, 60}) EXPECT_FALSE(hasLine(60, y)) << "between the squares";
+}
+
 TEST(FaceStrips, TakeFacesOfAnySize) {
   // A fan of 9,000 corners does not fit one batch.
   std::vector<double> points;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "tests/geometry/meshes/strip_input.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -143,11 +144,13 @@ TEST(Mesh, APointWithoutAPlaceTakesOnlyItsTrianglesAway) {
   std::vector<double> points, normals;
   std::vector<float> colours;
   std::vector<int32_t> indices;
+  std::vector<std::vector<int32_t>> faces;
   for (int i = 0; i < 25; ++i) {
     for (const double x : {10.0 + 20 * (i % 5), 10.0 + 20 * (i / 5), i == 12 ? double(NAN) : 0.0}) points.push_back(x);
     for (const double x : {0, 0, 1}) normals.push_back(x), colours.push_back(0.5f);
-    if (i % 5 < 4 && i < 20)
-      for (const int32_t corner : {1, 2, 7, 1, 7, 6}) indices.push_back(i + corner);
+    if (i % 5 == 4 || i >= 20) continue;
+    for (const int32_t corner : {1, 2, 7, 1, 7, 6}) indices.push_back(i + corner);
+    for (const int32_t corner : {1, 5}) faces.push_back({i, i + 6, i + corner});
   }
   const auto n = int32_t(indices.size());
   const std::function<void(RDElement*)> ways[] = {
@@ -161,7 +164,8 @@ TEST(Mesh, APointWithoutAPlaceTakesOnlyItsTrianglesAway) {
       [&](RDElement* e) { rd_addQuadMesh(e, 5, 25, points.data(), nullptr, nullptr); },
       [&](RDElement* e) {
         rd_addColorFillTriMesh(e, n, indices.data(), indices.data(), points.data(), colours.data());
-      }};
+      },
+      [&](RDElement* e) { StripInput(points, faces, std::vector<uint32_t>(faces.size(), 1)).add(e); }};
   for (const auto& add : ways) {
     BoundView view(100, 100);
     rd_viewSmooth(view.view, 0, 32);
