@@ -90,17 +90,30 @@ bool RegionEdges::isNear(uint32_t a, uint32_t b) const {
   return dot(step, step) <= 16 * reach * reach;
 }
 
+// How many lines stay within a square of the grid from the curve.
+size_t RegionEdges::linesFor(const ContourRecord& piece) const {
+  const Vec2d from = flat(piece.first()), chord = flat(piece.last()) - from;
+  const double length2 = dot(chord, chord);
+  double farthest = 0;
+  for (const Vec3f p : std::span(piece.points, piece.count)) {
+    const Vec2d d = flat(p) - from;
+    farthest =
+        std::max(farthest, length(d - chord * (length2 > 0 ? std::clamp(dot(d, chord) / length2, 0.0, 1.0) : 0)));
+  }
+  return 1 + size_t(std::sqrt(farthest * (piece.kind - 1)));
+}
+
 // The pieces of each loop, and what closes its gaps. A loop also ends where it is back at its start and the next piece
 // begins elsewhere.
 void RegionEdges::addContours(float smoothing, bool keepCurves) {
   constexpr size_t mostLines = size_t(1) << 20;  // that curves become
-  const int steps =
-      keepCurves ? 0 : int(std::clamp(mostLines / (times_ * contours_->contours.size()), size_t(8), size_t(64)));
+  const size_t mostSteps = std::max(mostLines / (times_ * contours_->contours.size()), size_t(8));
   uint32_t start = 0, last = none;
   for (const ContourRecord& piece : contours_->contours) {
     if (!std::all_of(piece.points, piece.points + piece.count, [](Vec3f p) { return isFinite(p); })) continue;
     const auto first = uint32_t(given_.size());
     if (isUsable(piece) && !keepCurves) {
+      const auto steps = int(std::min(linesFor(piece), mostSteps));
       for (int i = 0; i <= steps; ++i) addPoint(piece.segment().pointAt(float(i) / float(steps)));
       for (uint32_t i = first + 1; i < given_.size(); ++i) sources_.push_back({i - 1, i});
     } else if (isUsable(piece)) {

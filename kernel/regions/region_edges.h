@@ -59,6 +59,7 @@ class RegionEdges {
 
   void setAxes(const RegionTessellator& contours);
   void addContours(float smoothing, bool keepCurves);
+  size_t linesFor(const ContourRecord& piece) const;
   void addPoint(Vec3f p) { given_.push_back(p), flat_.push_back(flat(p)); }
   Vec2d flat(Vec3f p) const;
   bool isNear(uint32_t a, uint32_t b) const;

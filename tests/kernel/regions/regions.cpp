@@ -92,6 +92,33 @@ TEST(Region, OfCurvesThatTouch) {
   }
 }
 
+// Where an outline crosses its arc, lines may have to stand for that: they are as near to it as all else.
+TEST(Region, OfAnArcLiesOnIt) {
+  constexpr float radius = 1000;
+  for (int i = 0; i < 100; ++i) {
+    const double half = 0.3 + 0.002 * i;
+    const auto at = [](double r, double angle) {
+      return Vec2f{float(r * std::sin(angle)), float(-r * std::cos(angle))};
+    };
+    const std::vector<Vec2f> arc = {at(radius, 0), at(radius / std::cos(half), half), at(radius, 2 * half)};
+    const Vec2f end = arc[2], along{-end.y, end.x};
+    const std::vector<Vec2f> back = {end, {end.x + along.x * 0.1f, end.y + along.y * 0.1f}, {-20, -1020}, arc[0]};
+    const float weights[] = {1, float(std::cos(half)), 1};
+    RegionTessellator contours;
+    contours.addPolylineContours(2, PointArray(arc.size(), arc.data()), weights);
+    contours.addPolylineContours(1, PointArray(back.size(), back.data()));
+    const BuiltRegion region = buildRegion(contours);
+    for (const CurvePiece& piece : region.pieces) {
+      if (!(piece.word & CurvePiece::Straight)) continue;
+      for (size_t k = size_t(piece.firstPoint) + 1; k < size_t(piece.firstPoint) + piece.count(); ++k) {
+        const Vec3f a = region.points[k - 1], b = region.points[k];
+        const bool onArc = std::abs(length(a) - radius) < 0.01f && std::abs(length(b) - radius) < 0.01f;
+        if (onArc && length(b - a) < radius / 20) { EXPECT_NEAR(length((a + b) * 0.5f), radius, 0.01) << i; }
+      }
+    }
+  }
+}
+
 TEST(Region, IsThereThoughItsControlPointsEncloseNothing) {
   RegionTessellator contours;
   const std::vector<Vec2f> side = {{0, 0}, {10, 0}}, curve = {{10, 0}, {30, 0}, {0, 0}, {20, -50}};
