@@ -8,6 +8,7 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "base/restore.h"
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
 #include "kernel/splines/bezier_roots.h"
@@ -409,11 +410,10 @@ constexpr RegionOptions asOne{.unite = true, .leftovers = false};
 
 // The area within the trims, in whatever direction they run: loops that lie in others, even if they touch them, cut
 // holes, and those that overlap or come twice are one. An outline's holes may stick out of it.
-BuiltRegion resolvedTrims(const RegionTessellator& trims, bool holesAlone) {
-  RegionTessellator all;
-  all.setPlane(parameters);
-  ContourList contours = all.duplicateContours(trims.contours);
-  const std::vector<RegionTessellator::LoopPlace> places = all.placesOfLoops(contours, !holesAlone);
+BuiltRegion resolvedTrims(RegionTessellator& trims, bool holesAlone) {
+  ContourList contours = trims.duplicateContours(trims.contours);
+  trims.takeContours({});
+  const std::vector<RegionTessellator::LoopPlace> places = trims.placesOfLoops(contours, !holesAlone);
   const std::vector<ContourList::Loop> loops = contours.loops();
   const size_t deepest = std::ranges::max_element(places, {}, &RegionTessellator::LoopPlace::depth)->depth;
   for (size_t depth = 0; depth <= deepest; ++depth) {
@@ -429,9 +429,9 @@ BuiltRegion resolvedTrims(const RegionTessellator& trims, bool holesAlone) {
     united.setPlane(parameters);
     BuiltRegion region = buildRegion(united, asOne);
     if (deepest == 0) return region;
-    addRegion(all, region);
+    addRegion(trims, region);
   }
-  return buildRegion(all, {.leftovers = false});
+  return buildRegion(trims, {.leftovers = false});
 }
 
 }  // namespace
@@ -439,9 +439,12 @@ BuiltRegion resolvedTrims(const RegionTessellator& trims, bool holesAlone) {
 std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, const TrimOptions& options) {
   if (trims.contours.empty()) return {};
 
+  // All is made in their tessellator, which keeps its memory for the next surfaces.
+  const AtExit putBack([&trims, given = trims.contours] { trims.takeContours(given); });
   trims.setPlane(parameters);
   const BuiltRegion outline = resolvedTrims(trims, options.holes);
-  RegionTessellator whole;
+  RegionTessellator& whole = trims;
+  whole.takeContours({});
   if (options.holes) {
     const Vec3f frame[] = {{-0.5f, -0.5f, 0}, {1.5f, -0.5f, 0}, {1.5f, 1.5f, 0}, {-0.5f, 1.5f, 0}};
     whole.addClosedContour({4, frame});
@@ -449,7 +452,6 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
     return {};
   }
   addRegion(whole, outline);
-  whole.setPlane(parameters);
   whole.orientLoops();
 
   const auto cut = [&](size_t direction, float at) {
