@@ -287,6 +287,7 @@ void GlyphPainter::paint(const KelvorDrawState& s, const GlyphItem& g, FunctionR
     for (int y = box.top; y < box.bottom; y += together) {
       const int count = std::min(box.bottom - y, together), down = y - g.box.top;
       area_.begin(width, down, count);
+      if (g.small) area_.see(s.clip.top - g.row - y, s.clip.bottom - g.row - y);
       g.loops.addTo(area_, g.place, x, g.box.top, g.small);
       area_.write(rows, pitch);
       const float z = g.z + g.dzdx * float(x - g.box.left) + g.dzdy * float(down);

@@ -24,8 +24,11 @@ class GlyphArea {
 
   void begin(int columns, int firstRow, int rows) {
     columns_ = columns, first_ = firstRow, rows_ = rows, pitch_ = pitchFor(columns);
+    seenFrom_ = 0, seenEnd_ = rows;
     std::fill_n(sums_.begin(), pitch_ * size_t(rows + 5), 0.0f);
   }
+  // Of what lies inside only these rows are of use. That changes none of their values.
+  void see(int from, int end) { seenFrom_ = std::max(from, 0), seenEnd_ = std::min(end, rows_); }
   // A line anywhere. Which rows are asked for changes no value.
   void line(Vec2f a, Vec2f b) {
     constexpr float farthest = 1 << 24;
@@ -48,17 +51,24 @@ class GlyphArea {
   // nothing branches but the loops.
   void lineInside(Vec2f a, Vec2f b) {
     keepWithin({}, {float(columns_), float(rows_)}, a, b);  // it may stray by rounding
+    constexpr float rounding = 1 / 64.0f;
+    if (std::max(a.y, b.y) < float(seenFrom_) - rounding || std::min(a.y, b.y) > float(seenEnd_) + rounding) return;
     const Vec2f way = b - a;
     if (std::abs(way.y) < std::abs(way.x))
       shallow(a, b, way);
     else if (way.y != 0)
       steep(a, b, way);
   }
-  // A byte a pixel. Rows lie `pitch` bytes apart, the next multiple of four; what is beyond the columns becomes 0.
+  // A byte a pixel. Rows lie `pitch` bytes apart, the next multiple of four; what is beyond the columns becomes 0, as
+  // do rows of no use.
   void write(uint8_t* to, size_t pitch) const {
     const Packed sign = _mm_set1_ps(-0.0f);
     const uint32_t inLast = ~0u >> 8 * (pitch - size_t(columns_));
     for (int y = 0; y < rows_; ++y, to += pitch) {
+      if (y < seenFrom_ || y >= seenEnd_) {
+        std::fill_n(to, pitch, uint8_t(0));
+        continue;
+      }
       const float* const row = &sums_[pitch_ * size_t(y)];
       Packed before{};
       for (size_t x = 0; x < pitch; x += 4) {
@@ -176,6 +186,7 @@ class GlyphArea {
   std::array<float, room> sums_;  // each pixel has what its area is more than that of the one before
   size_t pitch_ = 0;
   int columns_ = 0, first_ = 0, rows_ = 0;
+  int seenFrom_ = 0, seenEnd_ = 0;
 };
 
 }  // namespace kelvor

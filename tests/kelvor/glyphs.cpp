@@ -16,9 +16,11 @@ namespace {
 TEST(GlyphArea, IsThatOfEachPixel) {
   constexpr int width = 24, height = 24;
   kelvor::GlyphArea area;
-  const auto fill = [&](const std::vector<Vec2f>& loop, int left, int first, int rows, bool inside = false) {
+  const auto fill = [&](const std::vector<Vec2f>& loop, int left, int first, int rows, bool inside = false,
+                        int seenFrom = 0, int seenEnd = 24) {
     std::vector<uint8_t> out(size_t(width * rows));
     area.begin(width, first, rows);
+    area.see(seenFrom, seenEnd);
     for (size_t i = 0; i < loop.size(); ++i) {
       const Vec2f corner{float(left), 0}, from = loop[i] - corner, to = loop[(i + 1) % loop.size()] - corner;
       inside ? area.lineInside(from, to) : area.line(from, to);
@@ -45,6 +47,9 @@ TEST(GlyphArea, IsThatOfEachPixel) {
     const int first = int(random() % height), left = int(random() % width);
     const auto rows = fill(loop, 0, first, height - first), columns = fill(loop, left, 0, height);
     EXPECT_TRUE(std::equal(rows.begin(), rows.end(), whole.begin() + width * first)) << i;
+    auto seen = quick;
+    std::fill_n(seen.begin(), width * first, uint8_t(0)), std::fill(seen.end() - width * 2, seen.end(), uint8_t(0));
+    EXPECT_EQ(fill(loop, 0, 0, height, true, first, height - 2), seen) << i;
     for (int y = 0; y < height; ++y)
       for (int x = left; x < width; ++x)
         EXPECT_NEAR(columns[size_t(y * width + x - left)], whole[size_t(y * width + x)], 1) << i;
