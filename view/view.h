@@ -80,7 +80,7 @@ inline void forgetModes(RDRenderState& state) {
   state.modePass = false;
 }
 
-// Places all viewlets in the window. 16 when one of them lies behind the eye, which is not seen.
+// Places all viewlets in the window. 16 when one of them lies behind the eye; it keeps its place.
 int32_t layoutViewlets(RDView& view);
 // In a capture: what is drawn from now on belongs to a viewlet, or to the view.
 void switchImmediateViewlet(RDView& view, RDView* viewlet);

@@ -25,16 +25,13 @@ void takePage(const RDRenderState& state, RDRenderState& inner) {
   inner.plotBound = state.plotBound;
 }
 
-// Places one viewlet; false when its origin is not in front of the view: then there is no place for it.
+// Places one viewlet; false when its origin is not in front of the view.
 bool placeViewlet(const RDView& view, RDView& viewlet) {
   const RDRenderState& state = view.renderState;
   RDRenderState& inner = viewlet.renderState;
   const Placement& placement = view.drawContext.placement;
   const Vec3d v = placement.rotationD * inner.viewletOrigin + placement.translation;
-  if (!(v.z <= -double(state.def.near))) {
-    inner.viewport = {};
-    return false;
-  }
+  if (!(v.z <= -double(state.def.near))) return false;
 
   const double scale = state.def.perspective ? -double(state.def.distance) / v.z : 1.0;
   const double w = inner.viewletSize[0] * scale, h = inner.viewletSize[1] * scale;

@@ -63,9 +63,9 @@ RD_API int32_t rd_haveDispList(RDView* view);
    and flat, rd_collapseViewletZ(viewlet, 1). */
 
 /* `origin` is the middle of the rectangle, a point of the other view's world, in whose units width and height are
-   given; in perspective it moves and grows with that point. The viewlet gives up its own window. With a frame it is
-   seen only where the element's shapes would be, which are not drawn themselves; without a background the other view
-   shows through. */
+   given; in perspective it moves and grows with that point. Once that lies behind the eye the viewlet stays where it
+   was: detach it, or select it to ask (16). The viewlet gives up its own window. With a frame it is seen only where the
+   element's shapes would be, which are not drawn themselves; without a background the other view shows through. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 /* Null detaches all viewlets of the view. */

@@ -275,15 +275,15 @@ TEST(Viewlets, OutsideTheWindowKeepTheirDefinition) {
   EXPECT_EQ(scene.viewlet->renderState.def.xMax, right);
 }
 
-TEST(Viewlets, BehindTheEyeAreNotSeen) {
+TEST(Viewlets, BehindTheEyeKeepTheirPlace) {
   WithViewlet scene;
-  const float paper[] = {0, 1, 0};
-  for (const double z : {0.0, -1e6, 0.0}) {
-    ASSERT_EQ(scene.attach(32, 24, z, nullptr, paper), 0);
-    EXPECT_EQ(scene.paint().count(seenGreen), z < 0 ? 0u : 20u * 16u);
-    EXPECT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 0), z < 0 ? 16 : 0);
-    rdi_selectViewlet(scene.view, nullptr, 0);
-  }
+  ASSERT_EQ(scene.attach(), 0);
+  scene.paint();
+  const Rect place = scene.viewlet->renderState.viewport;
+  ASSERT_EQ(scene.attach(32, 24, -1e6), 0);
+  scene.viewlet->renderState.viewport = place;
+  EXPECT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 0), 16);
+  EXPECT_EQ(scene.viewlet->renderState.viewport, place);
   ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
   EXPECT_EQ(scene.attach(32, 24, -1e6), 16) << "an open frame places them at once";
   EXPECT_EQ(rd_haveViewlet(scene.view, scene.viewlet), 0);
