@@ -24,7 +24,7 @@ inline ViewMargin lineMargin(const RDDrawContext& context) {
 // Pixels around the view in which a dashed line keeps its course: dashes are counted from its start, so that cut at the
 // view they would move with it.
 inline ViewMargin patternMargin(const RDDrawContext& context) {
-  constexpr float reach = 16384;
+  constexpr float reach = 0x1p20f;
   const RDRenderState& view = *context.renderState;
   const float units = context.lineStyle ? reach / view.pixelsPerUnit[0] : 0;
   return view.def.perspective ? ViewMargin{0, units / view.def.distance} : ViewMargin{units};

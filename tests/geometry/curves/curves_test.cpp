@@ -300,7 +300,7 @@ TEST(Curves, GoOnFromACornerOnTheBorder) {
 
 TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
   static const double points[] = {-50, 40, 0, 150, 40, 0, 150, 160, 0, 20, 160, 0}, centre[] = {40, 90, 0},
-                      up[] = {0, 0, 1};
+                      up[] = {0, 0, 1}, far[] = {-3e5, 90, 0, 3e5, 90, 0};
   struct {
     const char* what;
     std::function<void(RDElement*)> add;
@@ -309,6 +309,8 @@ TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
   } const cases[] = {
       {"line", [](RDElement* e) { rd_addLineStrip(e, 4, points); }, 1, 0},
       {"wide line", [](RDElement* e) { rd_addLineStrip(e, 4, points); }, 4, 0},
+      {"line from afar", [](RDElement* e) { rd_addLineStrip(e, 2, far); }, 1, 0},
+      {"wide line from afar", [](RDElement* e) { rd_addLineStrip(e, 2, far); }, 4, 0},
       {"circle", [](RDElement* e) { rd_addCircle(e, centre, up, 80, 0); }, 1, 40},
       {"spline", [](RDElement* e) { rd_addBSpline(e, 4, 0, 4, 0, points, nullptr, 0, nullptr); }, 1, 40},
   };
