@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -34,11 +35,16 @@ struct OpenSurface {
 
 namespace {
 
-// Bezier patches, row after row.
+// Points of the caller's, row after row: poles, or those of Bezier patches. Without weights they are all 1.
 struct Net {
   std::array<size_t, 2> count{};
-  std::vector<Vec3f> points;
-  std::vector<float> weights;
+  std::span<Vec3f> points;
+  std::span<float> weights;
+
+  // Along the rows, or from row to row.
+  SplineRow::Steps steps(size_t k) const {
+    return k == 0 ? SplineRow::Steps{1, count[0]} : SplineRow::Steps{count[0], 1};
+  }
 };
 
 OpenSurface* openSurface(RDElement* element) {
@@ -58,50 +64,26 @@ std::span<const double> knotsOf(const double* knots, int32_t count) {
   return std::ranges::all_of(all, [](double k) { return std::isfinite(k); }) ? all : std::span<const double>();
 }
 
-// Turns a net of poles into patches: first along the rows, then from row to row.
-Net convert(const OpenSurface& s, const std::vector<Vec3f>& poles, std::array<std::vector<float>, 2>& breaks) {
-  Net net{s.poleCount, poles, s.weights};
-  const float tolerance = boxToleranceSq(poles);
-  for (size_t k = 0; k < 2; ++k) {
-    const size_t lines = net.count[1 - k], given = net.count[k], step = k == 0 ? 1 : net.count[0];
-    const size_t used = s.usedPoles[k], lineStep = k == 0 ? net.count[0] : 1;
-    // A last pole that repeats the first one is dropped, in all lines or in none.
-    bool repeats = tolerance > 0;
-    for (size_t line = 0; line < lines && repeats; ++line) {
-      const Vec3f gap = net.points[line * lineStep] - net.points[line * lineStep + (used - 1) * step];
-      repeats = dot(gap, gap) < tolerance;
-    }
-    const SplineRow row(s.degree[k], s.knots[k], used, s.closure[k], repeats);
-    breaks[k] = row.breaks();
-
-    Net next;
-    next.count[1 - k] = lines;
-    std::vector<Vec3f> points(given);
-    std::vector<float> weights(net.weights.empty() ? 0 : given);
-    for (size_t line = 0; line < lines; ++line) {
-      for (size_t i = 0; i < given; ++i) {
-        points[i] = net.points[line * lineStep + i * step];
-        if (!weights.empty()) weights[i] = net.weights[line * lineStep + i * step];
-      }
-      const BezierChain chain = row.convert(points, weights);
-      const size_t count = chain.points.size();
-      if (line == 0) {
-        next.count[k] = count;
-        next.points.resize(lines * count), next.weights.resize(weights.empty() ? 0 : lines * count);
-      }
-      for (size_t i = 0; i < count; ++i) {
-        const size_t at = k == 0 ? line * count + i : i * lines + line;
-        next.points[at] = chain.points[i];
-        if (!weights.empty()) next.weights[at] = chain.weights[i];
-      }
-    }
-    net = std::move(next);
+// How the lines of poles in a direction become chains of patches. A last pole that repeats the first one is dropped, in
+// all lines or in none.
+SplineRow rowIn(size_t k, const OpenSurface& s, const Net& net, float tolerance) {
+  const SplineRow::Steps steps = net.steps(k);
+  bool repeats = tolerance > 0;
+  for (size_t line = 0; line < net.count[1 - k] && repeats; ++line) {
+    const Vec3f* const first = &net.points[line * steps.row];
+    const Vec3f gap = *first - first[(s.usedPoles[k] - 1) * steps.point];
+    repeats = dot(gap, gap) < tolerance;
   }
-  return net;
+  return {s.degree[k], s.knots[k], s.usedPoles[k], s.closure[k], repeats};
+}
+
+void convert(size_t k, const SplineRow& row, const Net& from, const Net& to) {
+  row.convert(from.count[1 - k], from.points.data(), from.weights.empty() ? nullptr : from.weights.data(),
+              from.steps(k), to.points.data(), to.weights.data(), to.steps(k));
 }
 
 // Whether the surface meets itself at both ends of a direction. Then they are one to the last bit.
-bool closeSeam(Net& net, size_t k, float tolerance) {
+bool closeSeam(const Net& net, size_t k, float tolerance) {
   const size_t lines = net.count[1 - k], step = k == 0 ? net.count[0] : 1;
   const size_t last = (net.count[k] - 1) * (k == 0 ? 1 : net.count[0]);
   for (size_t line = 0; line < lines; ++line) {
@@ -158,10 +140,29 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
   builder.setOriginOnce(s.poles[0]);
   std::vector<Vec3f> poles(s.poles.size());
   builder.toLocal(poles.size(), s.poles.data(), poles.data());
-  std::array<std::vector<float>, 2> breaks;
-  Net net = convert(s, poles, breaks);
-  const size_t size = net.points.size();
+  const float near = boxToleranceSq(poles);
+  const Net given{s.poleCount, poles, s.weights};
+  const SplineRow row = rowIn(0, s, given, near);
+  std::vector<Vec3f> rowPoints(row.pointCount() * given.count[1]);
+  std::vector<float> rowWeights(given.weights.empty() ? 0 : rowPoints.size());
+  const Net rows{{row.pointCount(), given.count[1]}, rowPoints, rowWeights};
+  convert(0, row, given, rows);
+  const SplineRow column = rowIn(1, s, rows, near);
+  Net net{{rows.count[0], column.pointCount()}, {}, {}};
   if (net.count[0] <= s.degree[0] || net.count[1] <= s.degree[1]) return;
+
+  // They may be the most of a drawing, so that they are made where they stay. Weights and borders lie behind them.
+  GenericPool& pool = builder.cache->geometryPool;
+  const std::array<std::vector<float>, 2> breaks{row.breaks(), column.breaks()};
+  const std::vector<uint8_t> flags[] = {bordersOf(s.knots[0], breaks[0]), bordersOf(s.knots[1], breaks[1])};
+  const size_t size = net.count[0] * net.count[1], weightCount = given.weights.empty() ? 0 : size;
+  const size_t bytes = weightCount * sizeof(float) + (s.hasKnots ? flags[0].size() + flags[1].size() : 0);
+  auto giveBack = [&pool](Vec3f* p) { pool.free(p); };
+  std::unique_ptr<Vec3f, decltype(giveBack)> points(
+      pool.array<Vec3f>(size + (bytes + sizeof(Vec3f) - 1) / sizeof(Vec3f)), giveBack);
+  net.points = {points.get(), size};
+  net.weights = {reinterpret_cast<float*>(points.get() + size), weightCount};
+  convert(1, column, rows, net);
 
   builder.head->growRange(size, net.points.data());
   const Vec3f corners[] = {builder.head->rangeMin, builder.head->rangeMax};
@@ -178,7 +179,7 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
   for (size_t k = 0; k < 2; ++k) surface.net.closed[k] = (s.closure[k] || s.meshClosed[k]) && meets[k];
   surface.net.tolerance = tolerance;
   surface.net.textureRows = &surface.textureRows;
-  GenericPool& pool = builder.cache->geometryPool;
+  surface.net.points = points.release();
   if (!trims.empty()) surface.net.trims = store(pool, trims[0].patches);
   for (size_t i = trims.size(); i-- > 1;) {
     CoarserTrims* const level = pool.array<CoarserTrims>(1);
@@ -187,13 +188,8 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
   }
   surface.net.facets = size == 4 && tolerance > 0 && isFlat(net, tolerance);
 
-  const std::vector<uint8_t> flags[] = {bordersOf(s.knots[0], breaks[0]), bordersOf(s.knots[1], breaks[1])};
-  const size_t bytes = net.weights.size() * sizeof(float) + (s.hasKnots ? flags[0].size() + flags[1].size() : 0);
-  Vec3f* const points = pool.array<Vec3f>(size + (bytes + sizeof(Vec3f) - 1) / sizeof(Vec3f));
-  float* const weights = reinterpret_cast<float*>(std::ranges::copy(net.points, points).out);
-  uint8_t* bits = reinterpret_cast<uint8_t*>(std::ranges::copy(net.weights, weights).out);
-  surface.net.points = points;
-  if (!net.weights.empty()) surface.net.weights = weights;
+  if (!net.weights.empty()) surface.net.weights = net.weights.data();
+  uint8_t* bits = reinterpret_cast<uint8_t*>(net.weights.data() + net.weights.size());
   for (size_t k = 0; k < 2 && s.hasKnots; ++k)
     surface.net.borders[k] = bits, bits = std::ranges::copy(flags[k], bits).out;
 }

@@ -39,12 +39,43 @@ bool isTorn(const Knots& knots, size_t d) {
 // A point with its weight.
 using Pole = float __attribute__((vector_size(16)));
 
+template <bool rational>
 Pole blend(const Pole& p, const Pole& q, float a) {
+  if (!rational) return p + (q - p) * a;
   const float v = (1 - a) * p[3], w = a * q[3], sum = v + w;
   Pole mean = p + (q - p) * (sum == 0 ? a : w / sum);
   mean[3] = sum;
   return mean;
 }
+
+// Makes the poles of a span its Bezier points: its left end becomes a knot as often as the degree, then its right end.
+class Span {
+ public:
+  // The span's left end is the d-th of the 2 d knots.
+  Span(size_t d, const float* knots) : degree_(d) {
+    const float left = knots[d - 1], right = knots[d];
+    for (size_t r = 1; r < d; ++r)
+      for (size_t i = 0; i + r < d; ++i) {
+        const float from = knots[i + r - 1], to = knots[i + d];
+        toLeft_[r][i] = (left - from) / (to - from);
+      }
+    for (size_t k = 1; k < d; ++k) toRight_[k] = (knots[d + k] - right) / (knots[d + k] - left);
+  }
+
+  template <bool rational>
+  void convert(Pole* p) const {
+    const size_t d = degree_;
+    for (size_t r = 1; r < d; ++r)
+      for (size_t i = 0; i + r < d; ++i) p[i] = blend<rational>(p[i], p[i + 1], toLeft_[r][i]);
+    for (size_t r = 1; r < d; ++r)
+      for (size_t i = d; i > r; --i) p[i] = blend<rational>(p[i], p[i - 1], toRight_[i - r]);
+  }
+
+ private:
+  size_t degree_;
+  std::array<std::array<float, maxSplineDegree>, maxSplineDegree> toLeft_;
+  std::array<float, maxSplineDegree> toRight_;
+};
 
 }  // namespace
 
@@ -122,50 +153,58 @@ std::vector<float> SplineRow::breaks() const {
   return found;
 }
 
-BezierChain SplineRow::convert(std::span<const Vec3f> given, std::span<const float> givenWeights) const {
-  const size_t d = degree_;
-  const bool rational = !givenWeights.empty();
-  std::vector<Pole> poles(before_ + count_ + behind_);
-  for (size_t i = 0; i < poles.size(); ++i) {
-    const size_t from = (i + count_ * d - before_) % count_;
-    const Vec3f p = given[from];
-    poles[i] = Pole{p.x, p.y, p.z, rational ? givenWeights[from] : 1};
-  }
-  const Knots& knots = knots_;
+size_t SplineRow::pointCount() const {
+  const size_t pieces = breaks().size() - 1;
+  return pieces ? pieces * degree_ + 1 : 0;
+}
 
-  BezierChain chain{d, {}, {}, {}};
-  chain.points.reserve(d * (knots.end - knots.start) + 1);
-  if (rational) chain.weights.reserve(chain.points.capacity());
+void SplineRow::convert(size_t rows, const Vec3f* poles, const float* weights, Steps from, Vec3f* points,
+                        float* pointWeights, Steps to) const {
+  const size_t d = degree_;
+  size_t start = 0;  // of the piece
   forEachPiece([&](size_t m, bool gap) {
-    const float left = knots.values[m], right = knots.values[m + 1];
     const size_t first = m + 1 - d;
-    if (gap) {
-      chain.gaps.push_back((chain.points.size() - 1) / d);
-      chain.points.resize(chain.points.size() + d - 1, chain.points.back());
-      if (rational) chain.weights.resize(chain.points.size(), chain.weights.back());
-    }
-    // Point j of the piece takes the span's left end d - j times and its right end j times: all go on from the same
-    // steps to the left end.
-    using Row = std::array<Pole, maxSplineDegree + 1>;
-    std::array<Row, maxSplineDegree + 1> steps;
-    std::array<std::array<float, maxSplineDegree + 1>, maxSplineDegree + 1> toRight;
-    for (size_t i = 0; i <= d; ++i) steps[0][i] = poles[first + i];
-    for (size_t r = 1; r <= d; ++r)
-      for (size_t i = 0; i + r <= d; ++i) {
-        const float from = knots.values[first + i + r - 1], to = knots.values[first + i + d];
-        steps[r][i] = blend(steps[r - 1][i], steps[r - 1][i + 1], (left - from) / (to - from));
-        toRight[r][i] = (right - from) / (to - from);
+    const Span span(d, &knots_.values[first]);
+    std::array<size_t, maxSplineDegree + 1> places;
+    for (size_t i = 0; i <= d; ++i) places[i] = (first + i + count_ * d - before_) % count_ * from.point;
+    const size_t begin = start + (gap ? d : 0), skipped = start > 0 && !gap;
+    for (size_t row = 0; row < rows; ++row) {
+      const size_t read = row * from.row, written = row * to.row;
+      std::array<Pole, maxSplineDegree + 1> p;
+      for (size_t i = 0; i <= d; ++i) {
+        const Vec3f& pole = poles[read + places[i]];
+        p[i] = Pole{pole.x, pole.y, pole.z, weights ? weights[read + places[i]] : 1};
       }
-    for (size_t j = chain.points.empty() || gap ? 0 : 1; j <= d; ++j) {
-      Row& p = steps[d - j];
-      for (size_t r = d - j + 1; r <= d; ++r)
-        for (size_t i = 0; i + r <= d; ++i) p[i] = blend(p[i], p[i + 1], toRight[r][i]);
-      chain.points.push_back({p[0][0], p[0][1], p[0][2]});
-      if (rational) chain.weights.push_back(p[0][3]);
+      if (weights)
+        span.convert<true>(p.data());
+      else
+        span.convert<false>(p.data());
+      for (size_t i = start + 1; i < begin; ++i) {
+        points[written + i * to.point] = points[written + start * to.point];
+        if (weights) pointWeights[written + i * to.point] = pointWeights[written + start * to.point];
+      }
+      for (size_t i = skipped; i <= d; ++i) {
+        const size_t at = written + (begin + i) * to.point;
+        points[at] = {p[i][0], p[i][1], p[i][2]};
+        if (weights) pointWeights[at] = p[i][3];
+      }
     }
+    start = begin + d;
   });
+}
+
+BezierChain SplineRow::convert(std::span<const Vec3f> poles, std::span<const float> weights) const {
+  const size_t n = pointCount();
+  BezierChain chain{degree_, std::vector<Vec3f>(n), std::vector<float>(weights.empty() ? 0 : n), {}};
+  size_t pieces = 0;
+  forEachPiece([&](size_t, bool gap) {
+    if (gap) chain.gaps.push_back(pieces++);
+    ++pieces;
+  });
+  convert(1, poles.data(), weights.empty() ? nullptr : weights.data(), {}, chain.points.data(), chain.weights.data(),
+          {});
   // The ends of a closed curve are one point to the last bit, so that its seam is found.
-  if (chain.points.size() > d) {
+  if (n > 0) {
     const Vec3f gap = chain.points.back() - chain.points.front();
     if (dot(gap, gap) < boxToleranceSq(chain.points)) chain.points.back() = chain.points.front();
   }

@@ -37,6 +37,14 @@ class SplineRow {
   SplineRow(size_t degree, Knots knots, size_t poleCount, int closure, bool repeatsFirst);
 
   BezierChain convert(std::span<const Vec3f> poles, std::span<const float> weights) const;
+  // Many rows at once: from a point to the next, and from a row to the next. Weights may be null.
+  struct Steps {
+    size_t point = 1, row = 0;
+  };
+  void convert(size_t rows, const Vec3f* poles, const float* weights, Steps from, Vec3f* points, float* pointWeights,
+               Steps to) const;
+  // That a row becomes.
+  size_t pointCount() const;
   // The parameters where pieces meet, with both ends. A gap begins and ends at the same one.
   std::vector<float> breaks() const;
   const Knots& knots() const { return knots_; }

@@ -121,6 +121,16 @@ TEST(BSpline, BecomesBezierPieces) {
   }
 }
 
+// Else patches that share their poles would not quite meet.
+TEST(BSpline, OfOnePieceKeepsItsPolesToTheLastBit) {
+  Points poles;
+  for (size_t degree = 1; degree <= maxSplineDegree; ++degree) {
+    for (poles.clear(); poles.size() <= degree;)
+      poles.push_back({std::sqrt(float(poles.size())) * 1e4f, 1 / float(3 + poles.size()), 0.1f});
+    EXPECT_EQ(toBezier(degree, 0, poles, {}, {}).points, poles) << degree;
+  }
+}
+
 TEST(Solver, TellsASingularSystem) {
   double rows[] = {0, 2, 3, 0}, rhs[] = {4, 9}, x[2];
   ASSERT_TRUE(solveLinearSystem(2, rows, rhs, x));
