@@ -65,9 +65,12 @@ uint32_t stepsOf(const RDDrawContext& context, const Region& region, const Curve
   return bulge > 0 ? 1 + uint32_t(std::sqrt(std::min(2 * bulge, float(batchLimits::vertices)))) : 1;  // or no number
 }
 
+// On pages of millions of pixels there would be tens of thousands, each a triangle as long as the curve.
+constexpr uint32_t longestFan = 1500;
+
 // Beyond that a curve reaches far out of the view.
 uint32_t mostSteps(const RDRenderState& view) {
-  return 1 + uint32_t(std::sqrt(2 * float(view.viewport.w + view.viewport.h)));
+  return std::min(1 + uint32_t(std::sqrt(2 * (float(view.viewport.w) + float(view.viewport.h)))), longestFan);
 }
 
 // Fills a region in view coordinates, in which its curves stay smooth however near one looks. Its points are placed
@@ -171,10 +174,11 @@ class RegionFill {
 bool backEndDivides(const RDDrawContext& context, const Region& region) {
   const RDRenderState& view = *context.renderState;
   if (context.displayContext->clipPathMode() || (!context.insideView && view.def.perspective)) return false;
+  const uint32_t most = context.insideView ? longestFan : mostSteps(view);
   return std::ranges::all_of(region.pieces, [&](const CurvePiece& piece) {
     if (piece.word & CurvePiece::Straight) return true;
     return (piece.count() < 4 || (piece.count() == 4 && piece.firstWeight < 0)) &&
-           (context.insideView || stepsOf(context, region, piece) <= mostSteps(view));
+           stepsOf(context, region, piece) <= most;
   });
 }
 
