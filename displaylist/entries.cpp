@@ -314,6 +314,13 @@ void EntrySlots::Run::add(DisplayEntry* entry) {
   last = entry;
 }
 
+// Notes what lies before an entry now, if a run begins with that.
+void EntrySlots::followIn(Runs& runs, DisplayEntry* before, const DisplayEntry* entry) {
+  if (!entry) return;
+  if (const auto run = runs.find(entry->clipSet); run != runs.end() && run->second.first == entry)
+    run->second.before = before;
+}
+
 // An element can have thousands of instances: then their clip sets lead to its entries.
 EntrySlots::Run EntrySlots::runOf(uint32_t id, const ClipSetEntry* clipSet) {
   if (const auto known = runs_.find(id); known != runs_.end()) {
@@ -328,7 +335,12 @@ EntrySlots::Run EntrySlots::runOf(uint32_t id, const ClipSetEntry* clipSet) {
   });
   if (all > EntryGroup::size) {
     auto& runs = runs_[id];
-    forEachOf(id, [&](DisplayEntry& entry) { runs[entry.clipSet].add(&entry); });
+    DisplayEntry* before = nullptr;
+    forEachOf(id, [&](DisplayEntry& entry) {
+      Run& of = runs[entry.clipSet];
+      if (!of.first) of.before = before;
+      of.add(before = &entry);
+    });
   }
   return run;
 }
@@ -350,12 +362,42 @@ bool EntrySlots::remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chos
   return removeChosen(ids_, id, chosen) != nullptr;
 }
 
+DisplayEntry* EntrySlots::removeUnder(uint32_t id, const ClipSetEntry* clipSet) {
+  const auto searched = [&] {
+    return removeChosen(ids_, id, [=](const DisplayEntry& entry) { return entry.clipSet == clipSet; });
+  };
+  const auto known = runs_.find(id);
+  if (known == runs_.end()) return searched();
+  auto& runs = known->second;
+  const auto found = runs.find(clipSet);
+  if (found == runs.end()) return nullptr;
+  const Run run = found->second;
+  // What was added later lies elsewhere.
+  const DisplayEntry* end = run.first;
+  for (uint32_t i = 1; end && i < run.count; ++i) end = end->hashNext;
+  if (end != run.last || (run.before ? run.before->hashNext : ids_.find(id)) != run.first) return searched();
+
+  DisplayEntry* const behind = run.last->hashNext;
+  ids_.removePart(run.before, run.first, run.last);
+  runs.erase(found);
+  if (runs.empty())
+    runs_.erase(known);
+  else
+    followIn(runs, run.before, behind);
+  alter();
+  DisplayEntry* removed = nullptr;
+  for (DisplayEntry* entry = run.first; entry;) {
+    DisplayEntry* const next = std::exchange(entry->hashNext, removed);
+    removed = std::exchange(entry, next);
+  }
+  return bury(ids_, removed);
+}
+
 void EntrySlots::removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
   if (hasLaterPasses()) inEachPaint([&] { removeChosen(passes_->ids, id, chosen); });
 }
 
-// Nothing leads from an entry to the one before it, so it stays in the queue, dead, until that one is removed or a walk
-// comes by. Returns the first that was chosen: another can take its place.
+// Returns the first that was chosen: another can take its place.
 DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
   DisplayEntry *removed = nullptr, *kept = nullptr, *lastKept = nullptr;
   for (DisplayEntry* run = ids.take(id); run;) {
@@ -370,6 +412,12 @@ DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<b
   }
   if (kept) ids.insert(kept, lastKept);
   if (removed && &ids == &ids_) runs_.erase(id), alter();
+  return bury(ids, removed);
+}
+
+// Takes a chain from the last to the first, and returns that. Nothing leads from an entry to the one before it, so it
+// stays in the queue, dead, until that one is removed or a walk comes by.
+DisplayEntry* EntrySlots::bury(EntryIds& ids, DisplayEntry* removed) {
   DisplayEntry* first = nullptr;
   while (removed) {
     first = std::exchange(removed, removed->hashNext);
@@ -439,9 +487,10 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
       return key == 0 && !list.sorted && before.together && shown >= before.count;
     };
     if (before.count && !fits()) {
-      placeholder = list.removeChosen(list.ids_, id, [&](const DisplayEntry& entry) {
-        return entry.clipSet == clipSet && (key == 0 || entry.record->symbologyKey == key);
-      });
+      placeholder =
+          key == 0 ? list.removeUnder(id, clipSet) : list.removeChosen(list.ids_, id, [&](const DisplayEntry& entry) {
+            return entry.clipSet == clipSet && entry.record->symbologyKey == key;
+          });
       before = {};
     }
   }
@@ -488,9 +537,11 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   list.addIds(first, last);
   if (transient) return;
   if (last->queueNext && list.sorted) list.miss(id, clipSet);
-  if (const auto runs = list.runs_.find(id); runs != list.runs_.end())
+  if (const auto runs = list.runs_.find(id); runs != list.runs_.end()) {
     for (DisplayEntry* entry = first;; entry = entry->queueNext) {
       runs->second[clipSet].add(entry);
       if (entry == last) break;
     }
+    list.followIn(runs->second, last, last->hashNext);
+  }
 }

@@ -213,7 +213,10 @@ class EntrySlots : public EntryQueue {
   void forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   // Takes out those of them that are chosen; true when there were some.
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
-  // The same in the slots of all paints.
+  // Takes out those under one clip set, which is quick also where there are thousands of others; the first of them or
+  // null.
+  DisplayEntry* removeUnder(uint32_t id, const ClipSetEntry* clipSet);
+  // Takes out chosen ones in the slots of all paints.
   void removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   // Takes out chosen entries, from a slot on.
   void removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot = 0);
@@ -244,12 +247,15 @@ class EntrySlots : public EntryQueue {
   // The entries of an element under one clip set.
   struct Run {
     DisplayEntry *first = nullptr, *last = nullptr;
+    DisplayEntry* before = nullptr;  // the first one, among all entries of the element; null: it is the first of all
     uint32_t count = 0;
     bool together = true;  // they follow one another in the queue
     void add(DisplayEntry* entry);
   };
+  using Runs = std::unordered_map<const ClipSetEntry*, Run>;
 
   Run runOf(uint32_t id, const ClipSetEntry* clipSet);
+  static void followIn(Runs& runs, DisplayEntry* before, const DisplayEntry* entry);
   void miss(uint32_t id, const ClipSetEntry* clipSet);
   EntryQueue& kept(uint32_t slot) { return slot == 0 ? lasting_ : passes_->queues[slot - 1]; }
   EntryQueue& at(uint32_t slot) { return const_cast<EntryQueue&>(queue(slot)); }
@@ -264,6 +270,7 @@ class EntrySlots : public EntryQueue {
   DisplayEntry* take(uint32_t slot);
   DisplayEntry* removeAfter(DisplayEntry* previous, uint32_t slot);
   DisplayEntry* removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
+  DisplayEntry* bury(EntryIds& ids, DisplayEntry* removed);
   void place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder);
   void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
   void reserveGroups(const DisplayEntry* first, const DisplayEntry* last);
@@ -279,7 +286,7 @@ class EntrySlots : public EntryQueue {
   RecordPool<DisplayEntry, 300> entries_;
   RecordPool<DisplayEntry, 100> temporaryEntries_;
   EntryIds ids_;
-  std::unordered_map<uint32_t, std::unordered_map<const ClipSetEntry*, Run>> runs_;  // of ids with many in slot 0
+  std::unordered_map<uint32_t, Runs> runs_;  // of ids with many in slot 0
   std::pmr::unsynchronized_pool_resource nodes_;
   EntryKeys lastOfKey_{&nodes_};
   std::list<ShownList> shown_;    // for each view that painted it

@@ -53,6 +53,15 @@ class MultiLevelHash {
     return first;
   }
 
+  // Removes a part of its key's run: what lies from `first` to `last`, behind `before` or, for null, at its beginning.
+  void removePart(T* before, T* first, T* last) {
+    std::lock_guard guard(lock_);
+    look(first->*Key);  // from now on it is at the head of its bucket
+    (before ? before->*Next : bucket(levelCount_ - 1, first->*Key)) = last->*Next;
+    last->*Next = nullptr;
+    count_ -= length(first, last);
+  }
+
   // Removes this very entry; false when it is not in the table.
   bool remove(T* entry) {
     std::lock_guard guard(lock_);

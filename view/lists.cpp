@@ -34,6 +34,8 @@ class ClipFilter {
   bool operator()(const DisplayEntry& entry) const {
     return !ids_ || (only_ ? entry.clipSet == *only_ : clipSetMatchesIds(entry.clipSet, ids_));
   }
+  // The one clip set under which they lie, if there is no other; null when there is none.
+  const std::optional<const ClipSetEntry*>& only() const { return only_; }
 
  private:
   const uint32_t* ids_;
@@ -138,7 +140,7 @@ int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* cl
   const ClipFilter matches(list, clip_ids);
   const auto chosen = [&](const DisplayEntry& entry) { return entry.id == id && matches(entry); };
   list.removeFromPaints(id, chosen);  // nor is it drawn in a later pass
-  return list.remove(id, chosen);
+  return matches.only() ? list.removeUnder(id, *matches.only()) != nullptr : list.remove(id, chosen);
 }
 
 // Clips.

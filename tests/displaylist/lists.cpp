@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <random>
 
 #include "draw/paint_mode.h"
 #include "resources/symbology.h"
@@ -114,6 +115,31 @@ TEST(DisplayList, InstancesKeepTheirPlacesWhenTheyAreAssignedAgain) {
   EXPECT_EQ(rd_removeElementIDFromView(s.view, 7, third), 1);
   assignAll();
   EXPECT_EQ(sets().size(), 2 * count);
+}
+
+TEST(DisplayList, InstancesComeAndGoOneByOne) {
+  const Workplace s;
+  constexpr uint32_t count = 3 * EntryGroup::size, id = 7, besideInTheTable = id + 2953;
+  RDElement *const e = s.element(id), *const other = s.element(besideInTheTable);
+  std::vector<bool> listed(count);
+  std::minstd_rand random(1);
+  for (uint32_t i = 1; i <= count; ++i) rd_defineTransClip(s.view, i, 0, nullptr, 0, nullptr);
+  for (uint32_t step = 0; step < 20 * count; ++step) {
+    const auto place = step < count ? step : uint32_t(random() % count);
+    const uint32_t clips[] = {place + 1, 0};
+    if (listed[place]) {
+      ASSERT_EQ(rd_removeElementIDFromView(s.view, id, clips), 1);
+    } else {
+      rd_pushTransClip(s.view, place + 1);
+      rd_assignElementToView(s.view, step % 50 ? e : other, 0);
+      rd_assignElementToView(s.view, e, 0);
+      rd_popTransClip(s.view);
+    }
+    listed[place] = !listed[place];
+    ASSERT_EQ(rd_checkElementIDInView(s.view, id, clips), listed[place]);
+    ASSERT_EQ(rd_findElemHInView(s.view, id, nullptr, 0, nullptr), std::ranges::count(listed, true));
+  }
+  expectSoundGroups(s.list());
 }
 
 TEST(DisplayList, SortedSlotKeepsItsOrder) {
