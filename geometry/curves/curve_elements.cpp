@@ -146,7 +146,7 @@ void Points::releaseStorage(GenericPool& pool) {
 }
 
 void ArcEllipse::draw(RDDrawContext& context) {
-  if (!context.passNow(context.pass.line)) return;
+  if (isPartBeside(points.first(pointCount), context) || !context.passNow(context.pass.line)) return;
   const Ring ring = arcRing(context, center, axisA, axisB, startAngle, sweepAngle);
   if (needsConics(context, ring) || std::abs(sweepAngle) < 0.01f) return drawConics(context, *this);
   const PointArray all = points.first(pointCount);
@@ -203,10 +203,9 @@ void FullEllipse::releaseStorage(GenericPool& pool) {
 }
 
 void Spline::draw(RDDrawContext& context) {
-  if (context.passNow(context.pass.line))
-    drawCurveChain(
-        context,
-        {{pieces, pieces ? segmentCount : 0}, segmentCount, points.first(poleCount), weights, false, &distances});
+  const PointArray poles = points.first(poleCount);
+  if (isPartBeside(poles, context) || !context.passNow(context.pass.line)) return;
+  drawCurveChain(context, {{pieces, pieces ? segmentCount : 0}, segmentCount, poles, weights, false, &distances});
 }
 
 void Spline::releaseStorage(GenericPool& pool) {
