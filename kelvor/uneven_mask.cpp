@@ -114,6 +114,12 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
   const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
   const float perLength2 = perSquare(way);
   const ClipRect box = boxAround(a, b, reach, m);
+  // What a row has in reach lies so far on both sides of where the segment's line crosses it, but for rounding.
+  const bool crosses = std::abs(way.x) < 1024 * std::abs(way.y);
+  const float slope = crosses ? way.x / way.y : 0;
+  const float rounding = 1e-5f * (1 + std::abs(a.x) + std::abs(a.y) + std::abs(way.x) + std::abs(way.y));
+  const float aside = crosses ? reach * std::sqrt(1 + slope * slope) + rounding : INFINITY;
+  const float left = float(box.left), right = float(box.right);
   uint64_t visits = 0;
   bool found = false;
   for (int y = box.top; y < box.bottom; ++y) {
@@ -122,13 +128,11 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
     const Columns covered = covered_[size_t(y - m.top)];
     if (!visits || covered.from >= covered.end) continue;
     const float down = float(y) - a.y;
-    const auto inReach = [&](float row, const Vec3f& end) {
-      return way.y != 0 ? a + way * std::clamp(row / way.y, 0.0f, 1.0f) : end;
-    };
-    const ClipRect part = boxAround(inReach(down - reach, a), inReach(down + reach, b), reach, m);
+    const float crossing = a.x + down * slope;
+    const int first = int(std::max(left, std::min(crossing - aside, right))) - m.left;
+    const int last = int(std::min(right, std::max(crossing + aside + 1, left))) - m.left;
     const size_t row = size_t(y - m.top) * Mask::pitch(m.width);
-    const int end = std::min(part.right - m.left, covered.end);
-    for (int x = std::max((part.left - m.left) & -4, covered.from); x < end; x += 4) {
+    for (int x = std::max(first & -4, covered.from), end = std::min(last, covered.end); x < end; x += 4) {
       if (!(visits >> (x / side) & 1)) continue;
       const Packed across = float(x + m.left) - a.x + Packed{0, 1, 2, 3};
       const Packed t = (across * way.x + down * way.y) * perLength2;
@@ -178,10 +182,11 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
     _mm_store_ps(&distances_[at], covered ? endless : none);
     _mm_store_ps(&depths_[at], covered ? -endless : endless);
   });
-  blocks_.fill({});
+  std::fill_n(blocks_.begin(), blockColumns(m, side) * size_t((m.height + side - 1) / side), Block{});
   const Vec2f centre{float(m.left) + float(m.width) / 2, float(m.top) + float(m.height) / 2};
   const float radius = std::hypot(float(m.width), float(m.height)) / 2 + 1;
-  for (float reach = middle.reach; reach < 1e30f; reach *= 4) {
+  LineMiddle wide = middle;  // as far as it has to reach for all pixels
+  for (float& reach = wide.reach; reach < 1e30f; reach *= 4) {
     // Once some segments in a row took nothing, the next ones are likely to pass by as well.
     constexpr int some = 8;
     Block all{};
@@ -208,10 +213,10 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
   const ClipRect whole{m.left, m.top, m.left + m.width, m.top + m.height};
   for (int y = m.top & -tile; y < whole.bottom; y += tile)
     for (int x = m.left & -tile; x < whole.right; x += tile)
-      paintTile(middle, m, x, y, intersection(whole, {x, y, x + tile, y + tile}), part);
+      paintTile(wide, m, x, y, intersection(whole, {x, y, x + tile, y + tile}), part);
 }
 
-// One owner after the other paints its pixels, and leaves them.
+// One owner after the other paints its pixels, all of which it has in reach, and leaves them.
 void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, int top, const ClipRect& box,
                            FunctionRef<void(const Mask&)> part) {
   uint8_t* const rows = tile_.data() + Mask::beside;
@@ -222,8 +227,12 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
     return {std::max(covered.from - first, 0), std::min(covered.end - first, width)};
   };
   const auto take = [&](uint32_t owner, int from) {
-    std::fill_n(rows, tile * tile, uint8_t(0));
-    for (int y = from; y < box.bottom; ++y) {
+    const Vec3f* const ends = &middle.ends[2 * size_t((owner - 1) / 3)];
+    const Place place = Place((owner - 1) % 3 + 1);
+    const ClipRect own = boxAround(ends[place == End], ends[place != Start], middle.reach + 1, m);
+    const int bottom = std::clamp(own.bottom, from + 1, box.bottom), height = bottom - top;
+    std::fill_n(rows, height * tile, uint8_t(0));
+    for (int y = from; y < bottom; ++y) {
       uint32_t* const owners = &owners_[indexOf(y)];
       const uint8_t* const weights = m.rows + indexOf(y);
       uint8_t* const to = rows + (y - top) * tile + box.left - left;
@@ -238,12 +247,17 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
         std::memcpy(to + x, &bytes, 4);
       }
     }
-    paintPlane(middle, owner, {rows, left, top, tile, tile, m.z, m.dzdx, m.dzdy}, part);
+    paintPlane(middle, owner, {rows, left, top, tile, height, m.z, m.dzdx, m.dzdy}, part);
   };
   for (int y = box.top; y < box.bottom; ++y) {
     const Columns covered = coveredIn(y);
-    for (int x = covered.from; x < covered.end; ++x)
-      if (const uint32_t owner = owners_[indexOf(y) + size_t(x)]) take(owner, y);
+    const uint32_t* const owners = &owners_[indexOf(y)];
+    for (int x = covered.from; x < covered.end; x += 4) {
+      const Ints four = Ints(_mm_loadu_si128(reinterpret_cast<const __m128i*>(owners + x)));
+      if (_mm_movemask_epi8(__m128i(four == 0)) == 0xFFFF) continue;
+      for (int i = x; i < std::min(x + 4, covered.end); ++i)
+        if (owners[i]) take(owners[i], y);
+    }
   }
 }
 
