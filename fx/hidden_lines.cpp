@@ -197,7 +197,7 @@ void HiddenLines::sendBehind(const ExportCallbacks& host) {
         found_.clear();
         cover.find(c.a, c.b, found_);
         for (const Part& found : found_)
-          if (!found.close) behind.push_back({c.from + found.from * c.length, c.from + found.to * c.length});
+          if (!found.close) behind.push_back(c.ofLine(found));
       }
       // Beyond the picture, too: on either side of its border would be crumbs.
       for (Part& part : behind)
@@ -273,8 +273,7 @@ void HiddenLines::findAhead(const Path& path) {
   const auto find = [&](const Chord& c, Vec3f a, Vec3f b, std::vector<Part>& parts) {
     found_.clear();
     glass.find(a, b, found_);
-    for (const Part& found : found_)
-      parts.push_back({c.from + found.from * c.length, c.from + found.to * c.length, found.close});
+    for (const Part& found : found_) parts.push_back(c.ofLine(found));
   };
   for (const Chord& c : chords_) {
     constexpr float farthest = -1e30f;
@@ -346,8 +345,7 @@ void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std
     const Vec3f aside{(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k, 0};
     found_.clear();
     hide(c.a + aside, c.b + aside);
-    for (const Part& found : found_)
-      (found.close ? close : far).push_back({c.from + found.from * c.length, c.from + found.to * c.length});
+    for (const Part& found : found_) (found.close ? close : far).push_back(c.ofLine(found));
   }
   join(close, crumb / 4), join(far, crumb / 4);
 }

@@ -49,13 +49,15 @@ class HiddenLines {
     Vec3f points[4];
     bool curve;
   };
+  using Part = FaceCover::Part;
   // A straight part of the line, which is measured in steps and in pixels.
   struct Chord {
     Vec3f a, b;
     double t, dt, from, length;
     double end() const { return from + length; }
+    // What was found of the chord, as a part of the line.
+    Part ofLine(const Part& found) const { return {from + found.from * length, from + found.to * length, found.close}; }
   };
-  using Part = FaceCover::Part;
 
   // Of one look, for the host.
   struct Pieces {
