@@ -88,6 +88,10 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
   }
   nodes_.push_back({{low.x, low.y}, {high.x, high.y}, high.z, first, end - first});
   if (faces.size() <= few) return;
+  if (std::ranges::all_of(faces, [&](const PageFace& f) { return std::ranges::equal(f.corners, faces[0].corners); })) {
+    nodes_[node].count = 1;
+    return;
+  }
   const Vec3f sides = high - low;
   size_t axis = 0;
   for (const size_t i : {1, 2})
@@ -108,19 +112,27 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
   if (nodes_.empty()) {
     if (faces_.size() > crowd) dropHidden();
     divide(0, uint32_t(faces_.size()));
+    ceiling_.reset(), spared_ = visits_ + pixels_;
   }
+  if (!ceiling_ && visits_ > spared_) ceiling_.emplace(faces_);
+  // What hides anything is before the line there.
+  const auto [first, last] = ceiling_ ? ceiling_->below(a, b) : FaceCeiling::Part{0, 1};
+  if (first > last) return;
   // Where lines pass hundreds of nodes each, or more of them than the page can show, faces and lines are a tangle, of
   // which nobody sees what is in front: only the nearest faces still hide lines.
   constexpr size_t least = 1 << 20, perPixel = 512, nearest = 32;
-  const size_t most = std::max(least + std::min(patience_ * ++lines_, perPixel * pixels_), visits_ + nearest);
+  allowed_ += size_t(double(patience_) * std::max(last - first, 1 / 8.0));
+  const size_t most = std::max(least + std::min(allowed_, perPixel * pixels_), visits_ + nearest);
   constexpr float wide = float(margin);
-  float left, right, bottom, top, farthest;
+  // Only faces that meet all parts that are looked at can hide more.
+  float left = -PageBox::endless, right = -left, bottom = left, top = right, farthest = left;
   const auto lookAt = [&](const Vec3f& from, const Vec3f& to) {
-    left = std::min(from.x, to.x), right = std::max(from.x, to.x);
-    bottom = std::min(from.y, to.y), top = std::max(from.y, to.y);
-    farthest = std::min(from.z, to.z);
+    left = std::max(left, std::min(from.x, to.x)), right = std::min(right, std::max(from.x, to.x));
+    bottom = std::max(bottom, std::min(from.y, to.y)), top = std::min(top, std::max(from.y, to.y));
+    farthest = std::max(farthest, std::min(from.z, to.z));
   };
-  lookAt(a, b);
+  const auto at = [&](double place) { return a + (b - a) * float(place); };
+  lookAt(a, b), lookAt(at(first), at(last));
   const Vec2f along{b.x - a.x, b.y - a.y};
   const auto mayHide = [&](const Node& n) {
     if (n.nearest <= farthest || n.low.x - wide > right || n.high.x + wide < left || n.low.y - wide > top ||
@@ -135,14 +147,13 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
   constexpr size_t many = 64;
   // Each 64th of the line is ticked off when something hides it: of a short line, where it is up to a pixel long, when
   // its middle is hidden. What lies before the first one that is left, and behind the last, is looked at no more.
-  const double reach = std::max(right - left, top - bottom) < 45 ? 0.5 : 0;
+  const double reach = std::max(std::abs(along.x), std::abs(along.y)) < 45 ? 0.5 : 0;
   uint64_t seen = ~uint64_t(0);
   const auto tick = [&](const Part& part) {
-    const int first = int(std::ceil(part.from * 64 - reach)), end = int(std::floor(part.to * 64 + reach));
-    if (first >= end) return;
-    seen &= ~(~uint64_t(0) >> (64 - (end - first)) << first);
-    const auto at = [&](int i) { return a + (b - a) * (float(i) / 64); };
-    if (seen) lookAt(at(std::countr_zero(seen)), at(64 - std::countl_zero(seen)));
+    const int begin = int(std::ceil(part.from * 64 - reach)), end = int(std::floor(part.to * 64 + reach));
+    if (begin >= end) return;
+    seen &= ~(~uint64_t(0) >> (64 - (end - begin)) << begin);
+    if (seen) lookAt(at(std::countr_zero(seen) / 64.0), at((64 - std::countl_zero(seen)) / 64.0));
   };
   const size_t known = hidden.size();
   uint32_t open[64];  // halves of halves: no more are open than there are bits in their number

@@ -3,10 +3,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/vec.h"
+#include "fx/face_ceiling.h"
 #include "fx/seen_faces.h"
 
 // Points are pixels with their seenDepth.
@@ -26,7 +28,7 @@ class FaceCover {
   PageBox box() const;
   // Those that lie behind others hide nothing that these don't.
   void dropHidden() { ::dropHidden(faces_), nodes_.clear(); }
-  void clear() { faces_.clear(), nodes_.clear(), visits_ = lines_ = 0; }
+  void clear() { faces_.clear(), nodes_.clear(), visits_ = allowed_ = 0; }
 
   // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen.
   void find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden);
@@ -43,9 +45,11 @@ class FaceCover {
   void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden);
 
   std::vector<PageFace> faces_;
-  std::vector<Node> nodes_;        // none: faces were added since
-  size_t visits_ = 0, lines_ = 0;  // of nodes, for so many lines
-  size_t pixels_ = 0;              // of the page, around all faces
-  size_t patience_ = 0;            // visits that a line may take
-  Vec3f scale_;                    // at which the faces are as deep as they are wide
+  std::vector<Node> nodes_;             // none: faces were added since
+  size_t visits_ = 0, allowed_ = 0;     // of nodes
+  std::optional<FaceCeiling> ceiling_;  // once as many visits were made as it takes time
+  size_t spared_ = 0;                   // visits before that
+  size_t pixels_ = 0;                   // of the page, around all faces
+  size_t patience_ = 0;                 // visits that a line may take
+  Vec3f scale_;                         // at which the faces are as deep as they are wide
 };

@@ -163,6 +163,8 @@ std::map<uint32_t, SeenOutline> FillOrder::outlinesInCells(const std::vector<boo
       if (i >= settled_ && ofSources[sourceOf(i)]) glass.push_back(i);
     if (glass.empty()) continue;
     const std::span<const Cell> solids = page_.cellsOf(tile, fills_);
+    const float ground = std::ranges::min(solids, {}, &Cell::depth).depth;
+    std::erase_if(glass, [&](uint32_t i) { return page_.nearestIn(tile, fills_[i].face) < ground; });
     for (auto first = glass.begin(), end = first; first != glass.end(); first = end) {
       const uint32_t source = sourceOf(*first);
       cells.assign(solids.begin(), solids.end());
@@ -261,25 +263,29 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
     PageBox box;
     float farthest = PageBox::endless;
   };
-  std::unordered_map<PageCells::Tile*, Behind> behind;
+  std::vector<Behind> behind(page_.tiles.size());
   for (const Covered& c : covered)
-    page_.forTiles(c.box, [&, farthest = depthsOf(fills_[c.fill].face).farthest](PageCells::Tile& tile) {
-      Behind& all = behind[&tile];
+    page_.forTiles(c.box, [&, farthest = depthsOf(fills_[c.fill].face).farthest](const PageCells::Tile& tile) {
+      Behind& all = behind[size_t(&tile - page_.tiles.data())];
       all.box.add(c.box.low), all.box.add(c.box.high), all.farthest = std::min(all.farthest, farthest);
     });
   std::vector<uint32_t> found;
-  for (const auto& [tile, all] : behind) {
-    page_.dropHidden(*tile, fills_, uint32_t(settled_));
-    for (const std::vector<uint32_t>* const fills : {&tile->fills, &tile->thin})
+  std::vector<bool> isFound(fills_.size());  // large fills lie in hundreds of tiles
+  for (size_t k = 0; k < behind.size(); ++k) {
+    const Behind& all = behind[k];
+    if (all.farthest == PageBox::endless) continue;
+    PageCells::Tile& tile = page_.tiles[k];
+    page_.dropHidden(tile, fills_, uint32_t(settled_));
+    for (const std::vector<uint32_t>* const fills : {&tile.fills, &tile.thin})
       for (const uint32_t i : *fills) {
+        if (isFound[i]) continue;
         const Fill& fill = fills_[i];
         const bool isSent = fill.isGlass && i < settled_;
-        if (!isSent && depthsOf(fill.face).nearest >= all.farthest && meet(boxOf(fill.face), all.box))
-          found.push_back(i);
+        if (isSent || depthsOf(fill.face).nearest < all.farthest || !meet(boxOf(fill.face), all.box)) continue;
+        isFound[i] = true, found.push_back(i);
       }
   }
   std::ranges::sort(found);
-  found.erase(std::unique(found.begin(), found.end()), found.end());
   return found;
 }
 
@@ -312,6 +318,7 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
   std::vector<std::vector<uint32_t>> parts(size_t(side * side));
   for (uint32_t i = 0; i < covered.size(); ++i)
     forParts(covered[i].box.low, covered[i].box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(i); });
+  const auto sourceOf = [&](uint32_t k) { return fills_[covered[k].fill].source; };
   size_t left = size_t(1) << 22, compared = 0;
   constexpr size_t mostCompared = size_t(1) << 27;
   for (const uint32_t i : found) {
@@ -319,8 +326,10 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
     const PageBox box = boxOf(face);
     const float nearest = depthsOf(face).nearest;
     forParts(box.low, box.high, [&](int x, int y) {
-      compared += parts[size_t(y * side + x)].size();
-      for (const uint32_t k : parts[size_t(y * side + x)]) {
+      std::span<const uint32_t> part = parts[size_t(y * side + x)];
+      if (isGlass) part = std::ranges::equal_range(part, source, {}, sourceOf);  // it hides nothing else
+      compared += part.size();
+      for (const uint32_t k : part) {
         Covered& c = covered[k];
         const PageBox both = common(box, c.box);
         if (both.low.x > both.high.x || both.low.y > both.high.y) continue;

@@ -20,6 +20,28 @@ bool reaches(const PageFace& face, Vec2f place, float way) {
   return true;
 }
 
+// By how much a fill lies before all of a tile, and how steeply.
+struct Sheet {
+  float farthest = -PageBox::endless, slope = 0;
+};
+
+// Its depths at the corners of a tile.
+Depths depthsOver(const PixelFace& face) {
+  constexpr float end = PageCells::pitch;
+  const auto [farthest, nearest] =
+      std::minmax({face.depthAt(0, 0), face.depthAt(end, 0), face.depthAt(0, end), face.depthAt(end, end)});
+  return {farthest, nearest};
+}
+
+// Whether a face covers all cells of a tile and more.
+bool isWhole(const PageFace& face) {
+  constexpr float low = -1, high = PageCells::pitch + 1;
+  const auto [from, to] = boxOf(face);
+  if (from.x > low || from.y > low || to.x < high || to.y < high) return false;
+  const auto isInside = [&](Vec2f place) { return reaches(face, place, 0); };
+  return isInside({low, low}) && isInside({high, low}) && isInside({low, high}) && isInside({high, high});
+}
+
 }  // namespace
 
 Rect PageCells::tilesOf(const PageBox& box) const {
@@ -74,9 +96,39 @@ void PageCells::place(std::span<const Fill> fills) {
 std::span<const PageCells::Cell> PageCells::cellsOf(Tile& tile, std::span<const Fill> fills) {
   std::vector<Cell>& cells = tile.painted > 0 ? tile.cells : once_;
   if (tile.painted == 0 || cells.empty()) cells.assign(size_t(pitch) * pitch, {}), tile.painted = 0;
-  for (; tile.painted < tile.fills.size(); ++tile.painted)
-    if (const uint32_t i = tile.fills[tile.painted]; !fills[i].isGlass) paint(tile, fills, i, cells);
+  for (const uint32_t i : newFills(tile, fills)) paint(tile, fills, i, cells);
+  tile.painted = tile.fills.size();
   return cells;
+}
+
+// One that a later one covers wherever the tile has cells leaves no trace.
+std::span<const uint32_t> PageCells::newFills(const Tile& tile, std::span<const Fill> fills) {
+  new_.clear();
+  Sheet cover;
+  for (size_t k = tile.fills.size(); k-- > tile.painted;) {
+    const uint32_t i = tile.fills[k];
+    if (fills[i].isGlass) continue;
+    const PageFace face = inCells(tile, fills[i].face);
+    const bool covers = isWhole(face);
+    if (covers || cover.farthest > -PageBox::endless) {
+      const PixelFace pixels(face);
+      const auto [farthest, nearest] = depthsOver(pixels);
+      const float slope = pixels.slope(), before = std::min(nearest, depthsOf(face).nearest);
+      if (before + std::max(slope - cover.slope, 0.0f) / 64 <= cover.farthest) continue;
+      if (covers && farthest > cover.farthest) cover = {farthest, slope};
+    }
+    new_.push_back(i);
+  }
+  std::ranges::reverse(new_);
+  return new_;
+}
+
+float PageCells::nearestIn(const Tile& tile, const PageFace& face) const {
+  const PageFace own = inCells(tile, face);
+  const PixelFace pixels(own);
+  if (!pixels.hasArea()) return -PageBox::endless;
+  const float nearest = std::min(depthsOver(pixels).nearest, depthsOf(own).nearest);
+  return nearest + pixels.rounding(nearest);
 }
 
 void PageCells::dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end) {

@@ -45,6 +45,8 @@ class PageCells {
   void dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end);
   // Adds a fill to such cells.
   void paint(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const;
+  // How near a fill comes there.
+  float nearestIn(const Tile& tile, const PageFace& face) const;
 
   // The middle of a cell, in pixels.
   Vec2f at(int32_t x, int32_t y) const { return Vec2f{float(x), float(y)} * size; }
@@ -63,10 +65,13 @@ class PageCells {
  private:
   Rect tilesOf(const PageBox& box) const;
   PageFace inCells(const Tile& tile, PageFace face) const;
+  // Of the fills that a tile has not shown yet those that may change it, in their order.
+  std::span<const uint32_t> newFills(const Tile& tile, std::span<const Fill> fills);
   void makeTiles(const PageBox& all);
 
   PageBox all_;             // around all fills
   Rect placed_;             // the tiles, counted from the corner of the page
   size_t count_ = 0;        // fills that it has got
   std::vector<Cell> once_;  // of a tile that is asked for the first time: as a rule it is the last, too
+  std::vector<uint32_t> new_;
 };

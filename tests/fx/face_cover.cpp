@@ -2,6 +2,36 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
+// After many searches the page tells where nothing is before a line. Small covers are searched too rarely for that.
+TEST(FaceCover, FindsTheSameHoweverOftenItIsAsked) {
+  std::mt19937 random(1);
+  const auto number = [&](float from, float to) { return from + (to - from) * float(random() % 10000) / 10000; };
+  FaceCover all;
+  std::vector<FaceCover> few(64);
+  std::vector<Vec3f> corners;
+  for (size_t i = 0; i < 4000; ++i) {
+    const Vec3f middle{number(0, 100), number(0, 100), number(0, 5)};
+    const float size = i % 50 ? 2 : 20, rise = i % 3 ? 0.2f : 4;  // of every third one sees the side
+    Vec3f face[3];
+    for (Vec3f& p : face) p = middle + Vec3f{number(-size, size), number(-size, size), number(-rise, rise)};
+    all.add(face), few[i % few.size()].add(face), corners.insert(corners.end(), face, face + 3);
+  }
+  std::vector<FaceCover::Part> parts;
+  size_t seen = 0;
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const Vec3f a = corners[i], b = i % 2 ? corners[i / 3 * 3] : Vec3f{number(0, 100), number(0, 100), number(0, 9)};
+    parts.clear(), all.find(a, b, parts);
+    const bool isHidden = !parts.empty();
+    parts.clear();
+    for (FaceCover& cover : few) cover.find(a, b, parts);
+    ASSERT_EQ(isHidden, !parts.empty()) << i;
+    seen += !isHidden;
+  }
+  EXPECT_GT(seen, 100u);
+}
+
 // Floats are 128 apart there, so that a line of two neighbours cannot be halved.
 TEST(FaceCover, HidesLinesFarBesideThePage) {
   constexpr float x = 1 << 30, step = 128;
