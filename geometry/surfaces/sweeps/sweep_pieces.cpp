@@ -165,6 +165,7 @@ SweptSurf* SweepPieces::store(OpenElementState& builder) const {
   const Vec3f corners[] = {builder.head->rangeMin, builder.head->rangeMax};
   SweptSurf& surface = *builder.add<SweptSurf>();
   surface.points = copied(pool, points_.data(), points_.size());
+  surface.pointCount = points_.size();
   if (!weights_.empty()) surface.weights = copied(pool, weights_.data(), weights_.size());
   surface.pieces = {copied(pool, pieces_.data(), pieces_.size()), pieces_.size()};
   const Vec3f* points = surface.points;

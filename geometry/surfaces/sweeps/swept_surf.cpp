@@ -37,6 +37,7 @@ bool hidesItsBack(RDDrawContext& context) {
 }  // namespace
 
 void SweptSurf::draw(RDDrawContext& context) {
+  if (isPartBeside({pointCount, points}, context)) return;
   spreadTexture(context);
   SurfaceBudget budget(context);
   const bool faces = !context.renderState->wireframeDisplay, capped = cap && faces;

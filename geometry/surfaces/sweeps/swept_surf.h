@@ -24,6 +24,7 @@ struct SweptSurf : RDGeom {
   std::span<Piece> pieces;
   Vec3f* points = nullptr;  // the arrays of all pieces
   float *weights = nullptr, *textures = nullptr;
+  size_t pointCount = 0;
 
   // The area that closes the start, or null, and what takes it to the end.
   ComplexShape* cap = nullptr;
