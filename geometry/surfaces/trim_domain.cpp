@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <memory_resource>
 #include <optional>
 #include <set>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 
 #include "base/restore.h"
 #include "kernel/regions/build_region.h"
@@ -57,7 +59,7 @@ bool isWhole(const ContourList& part, const Window& window) {
 // Vertices by their place: the pieces of a region have points of their own.
 class Mesh {
  public:
-  explicit Mesh(PatchTrimDraft& draft) : draft_(draft) {}
+  Mesh(PatchTrimDraft& draft, std::pmr::memory_resource* memory) : draft_(draft), vertices_(memory), edges_(memory) {}
 
   uint32_t vertex(Vec3f p) {
     const auto [found, isNew] = vertices_.try_emplace({p.x, p.y}, uint32_t(draft_.vertices.size()));
@@ -74,8 +76,8 @@ class Mesh {
 
  private:
   PatchTrimDraft& draft_;
-  std::map<std::pair<float, float>, uint32_t> vertices_;
-  std::map<std::pair<uint32_t, uint32_t>, uint32_t> edges_;
+  std::pmr::map<std::pair<float, float>, uint32_t> vertices_;
+  std::pmr::map<std::pair<uint32_t, uint32_t>, uint32_t> edges_;
 };
 
 using Triangles = std::vector<std::array<uint32_t, 3>>;
@@ -83,13 +85,13 @@ using Triangles = std::vector<std::array<uint32_t, 3>>;
 // Triangles without area were left out: there a side passes through vertices that lie on it. Each triangle is divided
 // there, so that neighbours have whole sides in common. `outline` runs around the triangles, counter-clockwise.
 void divideAtVertices(Triangles& triangles, const std::vector<std::pair<uint32_t, uint32_t>>& outline,
-                      const std::vector<Vec2f>& vertices) {
-  std::set<std::pair<uint32_t, uint32_t>> sides;
+                      const std::vector<Vec2f>& vertices, std::pmr::memory_resource* memory) {
+  std::pmr::set<std::pair<uint32_t, uint32_t>> sides(memory);
   for (const auto& t : triangles)
     for (size_t k = 0; k < 3; ++k) sides.insert({t[k], t[(k + 1) % 3]});
   // The sides that miss a triangle, and where they lead.
-  std::multimap<uint32_t, uint32_t> missing;
-  const std::set<std::pair<uint32_t, uint32_t>> outside(outline.begin(), outline.end());
+  std::pmr::multimap<uint32_t, uint32_t> missing(memory);
+  const std::pmr::set<std::pair<uint32_t, uint32_t>> outside(outline.begin(), outline.end(), memory);
   for (const auto& side : outside)
     if (!sides.contains(side)) missing.insert(side);
   for (const auto& [a, b] : sides)
@@ -123,8 +125,8 @@ void divideAtVertices(Triangles& triangles, const std::vector<std::pair<uint32_t
 // surface is curved.
 class DiagonalTurner {
  public:
-  DiagonalTurner(Triangles& triangles, const std::vector<Vec2f>& vertices)
-      : triangles_(triangles), vertices_(vertices) {}
+  DiagonalTurner(Triangles& triangles, const std::vector<Vec2f>& vertices, std::pmr::memory_resource* memory)
+      : triangles_(triangles), vertices_(vertices), sides_(memory), waiting_(memory) {}
 
   void run() {
     for (uint32_t i = 0; i < triangles_.size(); ++i) place(i, triangles_[i]);
@@ -136,7 +138,12 @@ class DiagonalTurner {
       if (first == sides_.end() || second == sides_.end()) continue;
       const uint32_t i = first->second, j = second->second, c = third(i, a, b), d = third(j, a, b);
       if (!isBetter(a, b, c, d)) continue;
-      sides_.erase(first), sides_.erase(second);
+      // Both sides of the old diagonal become those of the new one, in the same memory.
+      for (auto [side, now] : {std::pair(first, key(c, d)), {second, key(d, c)}}) {
+        auto node = sides_.extract(side);
+        node.key() = now;
+        sides_.insert(std::move(node));
+      }
       place(i, {a, d, c}), place(j, {d, b, c});
     }
   }
@@ -169,13 +176,15 @@ class DiagonalTurner {
 
   Triangles& triangles_;
   const std::vector<Vec2f>& vertices_;
-  std::unordered_map<uint64_t, uint32_t> sides_;  // the triangle to the left of each
-  std::vector<std::pair<uint32_t, uint32_t>> waiting_;
+  std::pmr::unordered_map<uint64_t, uint32_t> sides_;  // the triangle to the left of each
+  std::pmr::vector<std::pair<uint32_t, uint32_t>> waiting_;
 };
 
 PatchTrimDraft draftOf(const BuiltRegion& region) {
   PatchTrimDraft draft;
-  Mesh mesh(draft);
+  std::array<std::byte, 8192> room;  // few trims need more in a patch
+  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
+  Mesh mesh(draft, &memory);
   const auto at = [&](size_t point) { return mesh.vertex(region.points[point]); };
   Triangles triangles;
   for (size_t i = 0; i + 2 < region.triangles.size(); i += 3) {
@@ -213,8 +222,8 @@ PatchTrimDraft draftOf(const BuiltRegion& region) {
     }
     draft.curves.push_back(curve);
   }
-  divideAtVertices(triangles, outline, draft.vertices);
-  DiagonalTurner(triangles, draft.vertices).run();
+  divideAtVertices(triangles, outline, draft.vertices, &memory);
+  DiagonalTurner(triangles, draft.vertices, &memory).run();
   for (const auto& [a, b, c] : triangles)
     draft.triangles.push_back({{a, b, c}, {mesh.edge(a, b), mesh.edge(b, c), mesh.edge(c, a)}});
   return draft;
