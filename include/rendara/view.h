@@ -392,7 +392,7 @@ RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, ui
    the nearest one, which on fills and wide lines is painted. Returns how many there are, also without room for them.
    `ids` gets the index of the symbology: so a host picks a face, whose id it is in solids of rd_addFaceTriStrips, and
    the key of rd_setSubElemMatSymb; 0 for rd_setElemMatSymb. What is shown under clips or transforms is there while
-   these are pushed. */
+   these are pushed. On arcs and splines the point lies up to half a pixel beside the curve: snap it to your own. */
 RD_API int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
                                  double* points, uint32_t* ids);
 /* rdi_locateElement at another depth, for elements of rd_beginElement2d. */
