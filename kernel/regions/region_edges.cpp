@@ -106,8 +106,10 @@ size_t RegionEdges::linesFor(const ContourRecord& piece) const {
 // The pieces of each loop, and what closes its gaps. A loop also ends where it is back at its start and the next piece
 // begins elsewhere.
 void RegionEdges::addContours(float smoothing, bool keepCurves) {
-  constexpr size_t mostLines = size_t(1) << 20;  // that curves become
-  const size_t mostSteps = std::max(mostLines / (times_ * contours_->contours.size()), size_t(8));
+  // That curves become. Large ones take more than 64 only where there are few, which do not cross each other so often.
+  constexpr size_t mostLines = size_t(1) << 20, fewLines = size_t(1) << 14;
+  const size_t curves = times_ * contours_->contours.size();
+  const size_t mostSteps = std::clamp(mostLines / curves, size_t(8), std::max(fewLines / curves, size_t(64)));
   uint32_t start = 0, last = none;
   for (const ContourRecord& piece : contours_->contours) {
     if (!std::all_of(piece.points, piece.points + piece.count, [](Vec3f p) { return isFinite(p); })) continue;
