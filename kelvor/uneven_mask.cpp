@@ -254,7 +254,7 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
     const uint32_t* const owners = &owners_[indexOf(y)];
     for (int x = covered.from; x < covered.end; x += 4) {
       const Ints four = Ints(_mm_loadu_si128(reinterpret_cast<const __m128i*>(owners + x)));
-      if (_mm_movemask_epi8(__m128i(four == 0)) == 0xFFFF) continue;
+      if (!_mm_movemask_epi8(__m128i((four != 0) & (Ints{0, 1, 2, 3} < covered.end - x)))) continue;
       for (int i = x; i < std::min(x + 4, covered.end); ++i)
         if (owners[i]) take(owners[i], y);
     }
