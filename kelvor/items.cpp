@@ -75,7 +75,7 @@ void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span
     paintWithin(rest, state,
                 [&](const KelvorDrawState& s) { paintFace(draw, s, Road::Screen, shape, int(corners.size())); });
   };
-  if (draw.even && !state.pattern && !state.smoothed)
+  if (draw.even)
     settled_.add(draw, state, int(corners.size()), placeOf, paint);
   else
     paint(state.clip);

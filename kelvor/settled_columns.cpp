@@ -7,6 +7,7 @@
 
 #include "base/sse.h"
 #include "kelvor/items.h"
+#include "kelvor/raster/line_pieces.h"
 
 namespace kelvor {
 namespace {
@@ -18,6 +19,7 @@ class Trial {
 
   Trial(const Draw& draw, const KelvorDrawState& state, float z) : draw_(draw), state_(state), planes_(state.target) {
     state_.target = {.width = most, .height = 1, .depth = depth_.data()};
+    state_.pattern = 0, state_.smoothed = false;  // pixels that are covered in part change even less
     if (planes_.word) state_.target.word = word_.data();
     if (draw.keepsDepth) state_.farthest = 0, state_.depthTestOffset = std::numeric_limits<float>::infinity();
     for (const auto& [x, y] : {std::pair(0, 0), {most, 0}, {most, 1}, {0, 1}})
@@ -79,6 +81,7 @@ void SettledColumns::find(const Draw& draw, const KelvorDrawState& state) {
   const ClipRect& clip = state.clip;
   const int least = std::min(32, clip.right - clip.left);  // fewer are not worth it
   next_ = 2 * layers_, left_ = right_ = 0;
+  if ((state.pattern || state.smoothed) && !liesOver(state)) return;
   if (draw.keepsDepth || state.depthTestOffset == state.depthOffset)
     floor_ = lowestDepth(state.target, clip) - state.depthTestOffset -
              0x1p-20f * (1 + std::abs(state.depthTestOffset));  // for what is rounded

@@ -17,12 +17,12 @@ class SettledColumns {
   // `place` gives its corners on the raster, with the same depth for all when the draw leaves the depths alone. All
   // faces go this way.
   template <class Place, class Paint>
-  void add(const Draw& draw, const KelvorDrawState& state, int corners, Place place, Paint paint) {
-    bool level = true;
-    for (int i = 0; i < corners; ++i) keep(place(i).z), level &= place(i).z == place(0).z;
+  void add(const Draw& draw, const KelvorDrawState& state, int corners, const Place& place, const Paint& paint) {
     const ClipRect& clip = state.clip;
     const bool counts = ++faces_ % counted == 0;
     if (!counts && left_ == right_) return paint(clip);
+    bool level = true;
+    for (int i = 0; i < corners; ++i) keep(place(i).z), level &= place(i).z == place(0).z;
     Vec3f low = place(0), high = low;
     for (int i = 1; i < corners; ++i) {
       const Vec3f p = place(i);

@@ -156,13 +156,6 @@ struct Rows {
   }
 };
 
-// Whether the line lies over what was there, and no channel can leave 0 to 255: so it is nearly always.
-bool liesOver(const KelvorDrawState& s) {
-  const auto within = [&s](float c) { return c >= 0 && c <= 255 * s.alphaWeight; };
-  const Rgba& c = s.sourceTerms;
-  return !s.multiplyPass && s.colourFactors == Rgba{} && s.weight == 1 && s.alphaWeight <= 1 && within(c.r) &&
-         within(c.g) && within(c.b) && within(c.a);
-}
 // `newWord` of such lines.
 Ints wordBelow(const KelvorDrawState& s, const Floats& alpha, const Ints& old) {
   const Floats rest = 1 - alpha * s.alphaWeight;

@@ -35,6 +35,13 @@ struct LinePieces {
     ++count;
   }
 };
+// Whether the line lies over what was there, and no channel can leave 0 to 255: so it is nearly always.
+inline bool liesOver(const KelvorDrawState& s) {
+  const auto within = [&s](float c) { return c >= 0 && c <= 255 * s.alphaWeight; };
+  const Rgba& c = s.sourceTerms;
+  return !s.multiplyPass && s.colourFactors == Rgba{} && s.weight == 1 && s.alphaWeight <= 1 && within(c.r) &&
+         within(c.g) && within(c.b) && within(c.a);
+}
 // Paints them in their order.
 using DrawPieces = void (*)(const KelvorDrawState&, const LinePieces&);
 namespace lanes16 {
