@@ -133,7 +133,12 @@ void RDCache::clear() {
 }
 
 void RDCache::keepGlyphs(const std::shared_ptr<GlyphStore>& glyphs) {
-  if (std::ranges::find(glyphs_, glyphs) == glyphs_.end()) glyphs_.push_back(glyphs);
+  if (std::ranges::find(glyphs_, glyphs) != glyphs_.end()) return;
+  // Those of fonts that the host has deleted go when no text has them any more.
+  std::unordered_set<const GlyphStore*> used;
+  if (!glyphs_.empty()) forEachGeometry([&](const RDGeom& geometry) { used.insert(geometry.fonts()); });
+  std::erase_if(glyphs_, [&](const auto& known) { return !used.contains(known.get()); });
+  glyphs_.push_back(glyphs);
 }
 
 TextureRecord* RDCache::keepTexture(std::unique_ptr<TextureRecord> texture) {

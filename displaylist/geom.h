@@ -8,6 +8,7 @@
 #include "base/vec.h"
 
 class GenericPool;
+class GlyphStore;
 struct RDDrawContext;
 struct TextureRecord;
 
@@ -90,6 +91,8 @@ struct RDGeom {
   virtual float reach() const { return 0; }
   // Calls it with each texture of the host that the geometry wears, or null.
   virtual void visitTextures(FunctionRef<void(const TextureRecord*)>) const {}
+  // The fonts that its glyphs lie in, or null.
+  virtual const GlyphStore* fonts() const { return nullptr; }
   // What the geometries of an element do together whenever some of them are new or gone; null: nothing.
   using Finish = void (*)(ElementRecord* head);
   virtual Finish finishTogether() const { return nullptr; }

@@ -43,6 +43,7 @@ void addText(RDElement* element, const Given& given) {
   GenericPool& pool = builder->cache->geometryPool;
   const std::shared_ptr<GlyphStore> store = glyphStore();
   builder->cache->keepGlyphs(store);
+  text.store = store.get();
   text.ownFrames = given.ownFrames;
   if (given.string) {
     size_t length = 0;

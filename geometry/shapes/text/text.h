@@ -11,8 +11,9 @@ struct Glyph;
 
 struct Text : RDGeom {
   size_t count = 0;
-  bool ownFrames = false;          // each character has its own directions, else all share the first ones
-  const Glyph** glyphs = nullptr;  // null where the font has none, or an empty one
+  const GlyphStore* store = nullptr;  // of the glyphs
+  bool ownFrames = false;             // each character has its own directions, else all share the first ones
+  const Glyph** glyphs = nullptr;     // null where the font has none, or an empty one
   Vec3f* positions = nullptr;
   Vec3f* xDirections = nullptr;  // of the glyphs' units
   Vec3f* yDirections = nullptr;
@@ -22,6 +23,7 @@ struct Text : RDGeom {
   size_t frameOf(size_t i) const { return ownFrames ? i : 0; }
 
   void draw(RDDrawContext& context) override;
+  const GlyphStore* fonts() const override { return store; }
   GeomCode classify(GeomByType& out) override { return out.text = this, GeomCode::Text; }
   void releaseStorage(GenericPool& pool) override;
 };

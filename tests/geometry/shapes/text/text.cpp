@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "geometry/shapes/text/fonts.h"
 #include "tests/geometry/any_input.h"
 #include "tests/support/bound_view.h"
 
@@ -42,13 +43,13 @@ struct TextView : BoundView {
     return picture();
   }
   // From x = 10, y = 50 on, where y runs down; turned up by an angle.
-  void string(std::vector<uint16_t> codes, double height, const uint8_t* flags = nullptr, double angle = 0,
-              const RDMatSymb* symbology = rd_defineMatSymb(0x0000FF, 0x00FF00, 1, 0)) {
+  RDElement* string(std::vector<uint16_t> codes, double height, const uint8_t* flags = nullptr, double angle = 0,
+                    const RDMatSymb* symbology = rd_defineMatSymb(0x0000FF, 0x00FF00, 1, 0)) {
     const double c = height * std::cos(angle), s = height * std::sin(angle);
     std::vector<double> places;
     for (size_t i = 0; i < codes.size(); ++i) places.insert(places.end(), {10 + double(i) * c, 50 - double(i) * s, 0});
     const double x[] = {c, -s, 0}, y[] = {-s, -c, 0};
-    element(symbology, [&](RDElement* e) {
+    return element(symbology, [&](RDElement* e) {
       rd_addTextString(e, 1, int32_t(codes.size()), 0, codes.data(), places.data(), x, y, flags);
     });
   }
@@ -431,6 +432,22 @@ TEST(Text, KeepsItsGlyphsWhenFontsAreDeleted) {
   EXPECT_TRUE(samePicture(view.paint(), before));
   rd_resetCache(view.cache);
   EXPECT_EQ(view.paint().count(white), 6000u);
+}
+
+// A host that shows one drawing after the other, each with its own fonts, may keep its notes on them in one cache.
+TEST(Text, DeletedFontsGoWithTheirLastText) {
+  TextView view;
+  std::weak_ptr<GlyphStore> fonts[3];
+  for (int i = 0; i < 3; ++i) {
+    view.glyph(65, ring, 1);
+    RDElement* const note = view.string({65}, 24);
+    fonts[i] = glyphStore();
+    rd_deleteFonts();
+    if (i == 0) rd_deleteElement(note);
+  }
+  EXPECT_TRUE(fonts[0].expired());
+  EXPECT_FALSE(fonts[1].expired() || fonts[2].expired());
+  EXPECT_EQ(view.paint().at(12, 40), 0xFF0000u);
 }
 
 namespace {
