@@ -17,7 +17,7 @@ Reading readingOf(const Look& look) {
   Reading reading;
   reading.texture = &t;
   gpu::Sampler& s = reading.sampler;
-  s.magnify = s.minify = s.levels = t.magnifyLinear;
+  s.magnify = s.minify = s.levels = look.mixesTexels();
   s.wrapU = t.repeatU, s.wrapV = t.repeatV;
   TextureConstants& c = reading.constants;
   c.alpha = look.alphaMode != 0, c.grey = t.bytesPerTexel == 1, c.linear = s.magnify;

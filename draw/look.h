@@ -15,6 +15,7 @@ enum class Role : uint8_t {
   Surface,       // the same under its material, where there is light
   Mosaic,        // a picture in the fill colour, like an area with this texture
   Picture,       // a picture in its own colours, as transparent as the fill
+  SmallPicture,  // the same, with texels smaller than pixels
   Icon,          // the same, as transparent as the line
   ColouredMesh,  // colours of its vertices, which no light changes, perhaps under a texture
   Line,          // lines and points that the back end makes
@@ -63,6 +64,8 @@ struct Look {
     alphaMode = used ? used->alphaMode : 0, alphaThreshold = used ? used->alphaThreshold : 0;
     drawing = used && used->colorBlock ? *used->colorBlock : ColorBlock();
   }
+  // Else each pixel shows a single texel.
+  bool mixesTexels() const { return role == Role::SmallPicture ? texture->minifyLinear : texture->magnifyLinear; }
 };
 
 // What lies behind something transparent is multiplied by this before it is covered, which only darkens, by a little.

@@ -43,7 +43,7 @@ bool VectorSink::coversLines() const {
 // Pictures that one sees through, and all images, for these may have holes.
 bool VectorSink::showsBehind() const {
   const Role role = context_->look.role;
-  const bool isImage = role == Role::Mosaic || role == Role::Picture || role == Role::Icon;
+  const bool isImage = role >= Role::Mosaic && role <= Role::Icon;
   return isSent(*context_) && (isImage || isSeenThrough(*context_));
 }
 

@@ -18,8 +18,8 @@ typedef void (*RDMilestoneCallback)(const uint16_t* name);
 
 /* Comes first. Sets the library up for the host's main window, which may be 0. Returns 0; 1 when the machine has no
    display; 12 when memory runs out; 56 while views are bound to windows and the call is for another main window or
-   other upper flags. With any of the upper 16 flags no device is used until a call without them; RD_INIT_SOFTWARE holds
-   for good. */
+   other upper flags: rd_assignDC with an empty size unbinds one. With any of the upper 16 flags no device is used until
+   a call without them; RD_INIT_SOFTWARE holds for good. */
 RD_API uint32_t rd_init(RDWindow window, uint32_t flags);
 /* Does nothing and returns 0: hosts call it once after loading. */
 static inline int32_t initialize(void) { return 0; }

@@ -29,10 +29,10 @@ RD_API void rd_addMosaic2d(RDElement* element, int32_t columns, int32_t rows, co
                            const double* points);
 
 /* Images of any size, of which a view needs only some tiles at a time. Level 0 has the whole size, each further one
-   half of it, rounded up; tiles are numbered from 0, and the last ones of a row or column may be smaller. The corners
-   are those of a mosaic's cell. `format` is that of rd_defineTexture or what rd_defineCIFormat gave. The low 4 bits of
-   the flags say where the smaller texels of a tile come from: 0 they are built, 1 there are none, 2 the host gives
-   them. The others are a filter mode: 0 chooses one. There is at least one level. Null for what cannot be an image. */
+   half of it, rounded up; tiles count from 0, and the last ones may be smaller. The corners are those of a mosaic's
+   cell. `format` is that of rd_defineTexture or what rd_defineCIFormat gave. The low 4 bits of the flags say where the
+   smaller texels of a tile come from: 0 they are built, 1 there are none, 2 the host gives them. The others are a
+   filter mode, 0 chooses one: run lengths want 0x40, or small views break thin lines. Null for no image. */
 RD_API RDMultiResImage* rd_defineMultiResImage(const double* corners, int32_t width, int32_t height, int32_t tile_width,
                                                int32_t tile_height, int32_t alpha, int32_t format, uint32_t flags,
                                                int32_t levels);
@@ -58,8 +58,8 @@ RD_API int32_t rdi_getVisibleTiles(RDView* view, RDMultiResImage* image, int32_t
 
 /* A tile, in an element without a placement; a flat image takes elements of depth 0. `rows` and `row_bytes` tell of the
    texels, width and height of the tile. Rows of two-colour images are 16-bit run lengths, of the first colour and the
-   second in turn, an odd number of them. Levels that the host gives follow each other; their rows are padded to 4
-   bytes, and each has half the rows and texels of the one before. */
+   second in turn, an odd number of them, and follow each other without a gap. Levels that the host gives follow each
+   other; their rows are padded to 4 bytes, and each has half the rows and texels of the one before. */
 RD_API void rd_addImageTile(RDElement* element, RDMultiResImage* image, int32_t level, int32_t row, int32_t column,
                             int32_t rows, int32_t row_bytes, int32_t width, int32_t height, const uint8_t* texels);
 

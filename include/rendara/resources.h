@@ -157,7 +157,7 @@ RD_API int32_t rd_haveRenderMaterial(uint32_t material);
 /* A texture that repeats. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                              uint32_t format, const void* texels);
-/* A texture that shows once, texel by texel and not smoothed, for images that are put together from several. */
+/* A texture that shows once, smoothed only where it is seen smaller, for images that are put together from several. */
 RD_API void rd_defineTile(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                           uint32_t format, const void* texels);
 /* rd_defineTile from a part of a larger image, whose rows are `row_bytes` long. */

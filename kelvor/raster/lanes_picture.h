@@ -28,7 +28,7 @@ class LevelPicture {
     const Rgba& c = s.sourceTerms;
     const bool plain = c.r == 255 && c.g == 255 && c.b == 255;
     const bool blended = how.count == 1 && !(how.nextWeight > 0) && within(c.r) && within(c.g) && within(c.b);
-    if (!(isMixed(s) ? !t.magnifyLinear : t.magnifyLinear ? blended : plain)) return false;
+    if (!(isMixed(s) ? !t.linear : t.linear ? blended : plain)) return false;
     const auto corner = [&](uint8_t i) -> const Corner& { return f.corner[i]; };
     const Corner &topLeft = corner(f.band[0].left.from), &bottomLeft = corner(f.band[0].left.to);
     const Corner &topRight = corner(f.band[0].right.from), &bottomRight = corner(f.band[0].right.to);
@@ -54,12 +54,12 @@ class LevelPicture {
       const Floats share = (floats(column) - run.left.x) * run.factor;
       const Floats u = wrapped(between(all(run.left.texture[0]), all(run.right.texture[0]), share), t_.repeatU);
       const Ints first =
-          t_.magnifyLinear ? cell(u, level_.columns, c.part) : nearest(u, level_.columns, level_.width, t_.repeatU);
+          t_.linear ? cell(u, level_.columns, c.part) : nearest(u, level_.columns, level_.width, t_.repeatU);
       c.texel[0] = within(first, level_.width, t_.repeatU), c.texel[1] = within(first + 1, level_.width, t_.repeatU);
       c.first = c.texel[0][0];
       const Ints steps = c.texel[0] - c.first;
-      c.together = c.first + lanes + t_.magnifyLinear <= level_.width && !any((steps & ~(lanes - 1)) != 0) &&
-                   !(t_.magnifyLinear && any(c.texel[1] != c.texel[0] + 1));
+      c.together = c.first + lanes + t_.linear <= level_.width && !any((steps & ~(lanes - 1)) != 0) &&
+                   !(t_.linear && any(c.texel[1] != c.texel[0] + 1));
       if (c.together) c.texel[0] = steps;
     }
   }
@@ -69,11 +69,11 @@ class LevelPicture {
   template <class Run>
   void paintFlatRow(const Run& run, int y) const {
     s_.target.flat->set(y, run.left.z + s_.depthOffset);
-    t_.magnifyLinear ? paintRow<true, true, false>(run, y) : paintRow<false, true, false>(run, y);
+    t_.linear ? paintRow<true, true, false>(run, y) : paintRow<false, true, false>(run, y);
   }
   template <class Run>
   void paintRow(const Run& run, int y) const {
-    if (t_.magnifyLinear)
+    if (t_.linear)
       run.left.z == run.right.z ? paintRow<true, true>(run, y) : paintRow<true, false>(run, y);
     else
       run.left.z == run.right.z ? paintRow<false, true>(run, y) : paintRow<false, false>(run, y);

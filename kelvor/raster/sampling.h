@@ -282,7 +282,7 @@ template <class Texel, int size>
   for (int level = first; level <= last; ++level) {
     const Ints here = (how.level == level) & pixels;
     if (!any(here)) continue;
-    if (!t.magnifyLinear) {
+    if (!t.linear) {
       const Texels<size> texels = nearest<Texel, size>(t, t.levels[level], u, v, std::make_index_sequence<size>());
       for (int i = 0; i < size; ++i) sum.channel[i] = here ? texels.channel[i] : sum.channel[i];
       continue;
@@ -292,7 +292,7 @@ template <class Texel, int size>
       samples.add(level, how.weight, how.nextWeight, several ? wrapped(u + du, t.repeatU) : u,
                   several ? wrapped(v + dv, t.repeatV) : v, here & (n < how.count), sum, false);
   }
-  if (!t.magnifyLinear || !any(several)) return;
+  if (!t.linear || !any(several)) return;
   samples.finish();
   for (Floats& c : sum.channel) c = several ? c * share : c;
 }
@@ -314,7 +314,7 @@ template <class Texel, int size>
     const Textured& b = blocks[i];
     const Floats q = any(b.stq[2] != 1) ? 1 / b.stq[2] : all(1.0f);
     const Floats u = b.stq[0] * q, v = b.stq[1] * q;
-    if (f.fixed && f.sampling.count == 1 && t.magnifyLinear)
+    if (f.fixed && f.sampling.count == 1 && t.linear)
       samples.add(f.sampling.level, all(f.sampling.weight), all(f.sampling.nextWeight), u, v, b.pixels, sums[i], true);
     else
       addVarious(samples, t, f,

@@ -88,7 +88,7 @@ SampledTexture::SampledTexture(const TextureRecord& t, bool alpha, const ColorBl
       levelCount(t.levelCount),
       fewSamples(t.kind == TextureKind::Geometry),
       oneByte(t.bytesPerTexel == 1),
-      magnifyLinear(t.magnifyLinear),
+      linear(t.magnifyLinear),
       repeatU(t.repeatU),
       repeatV(t.repeatV) {
   static_assert(maxLevels == TextureRecord::maxLevels);
@@ -105,7 +105,7 @@ SampledTexture::SampledTexture(const TextureRecord& t, bool alpha, const ColorBl
   recolouring = {.on = true,
                  .oneInk = oneByte || colours.foregroundColor > rgb,
                  .whiteToBlack = (colours.conversionWord & ColorBlock::WhiteToBlack) != 0,
-                 .asSeen = alpha && magnifyLinear,
+                 .asSeen = alpha && linear,
                  .fromBytes = std::exchange(oneByte, false),
                  .ground = int32_t(colours.backgroundColor & rgb),
                  .ink = int32_t(colours.foregroundColor & rgb)};

@@ -34,7 +34,8 @@ struct SampledTexture {
   };
   int32_t storageWidth = 0, storageHeight = 0, levelCount = 0;
   bool fewSamples = false, oneByte = false;
-  bool magnifyLinear = false, repeatU = false, repeatV = false;
+  bool linear = false;  // texels are mixed, and levels
+  bool repeatU = false, repeatV = false;
   Level levels[maxLevels];
   Recolouring recolouring;
 
@@ -43,9 +44,8 @@ struct SampledTexture {
   explicit SampledTexture(const TextureRecord& texture, bool alpha = false, const ColorBlock* colours = nullptr);
   bool operator==(const SampledTexture& o) const {
     return storageWidth == o.storageWidth && storageHeight == o.storageHeight && levelCount == o.levelCount &&
-           fewSamples == o.fewSamples && oneByte == o.oneByte && magnifyLinear == o.magnifyLinear &&
-           repeatU == o.repeatU && repeatV == o.repeatV && recolouring == o.recolouring &&
-           std::equal(levels, levels + levelCount, o.levels);
+           fewSamples == o.fewSamples && oneByte == o.oneByte && linear == o.linear && repeatU == o.repeatU &&
+           repeatV == o.repeatV && recolouring == o.recolouring && std::equal(levels, levels + levelCount, o.levels);
   }
 };
 

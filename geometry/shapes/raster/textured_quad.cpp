@@ -1,5 +1,10 @@
 #include "geometry/shapes/raster/textured_quad.h"
 
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <span>
+
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/picture_run.h"
@@ -12,12 +17,34 @@ Vec2f contentOf(const TextureRecord& texture) {
 
 namespace {
 
+// Whether a picture has smaller texels than pixels, as its first face shows them. Each pixel would leave some out, and
+// the thin lines of a scanned drawing would get gaps.
+bool isReduced(const RDRenderState& view, const TextureRecord& texture, std::span<const Vec3f> points,
+               const Vec2f* texCoords, const uint16_t* face) {
+  float scale = view.pixelsPerUnit[0];
+  if (view.def.perspective) {
+    float nearest = -FLT_MAX;
+    for (const Vec3f& p : points) nearest = std::max(nearest, p.z);
+    scale *= view.def.distance / std::max(-nearest, view.def.near);
+  }
+  for (int i = 0; i < 3; ++i) {
+    const uint16_t a = face[i], b = face[(i + 1) % 3];
+    const Vec2f part = texCoords[b] - texCoords[a];
+    const float texels = std::hypot(part.x * float(texture.storageWidth), part.y * float(texture.storageHeight));
+    if (!(length(points[b] - points[a]) * scale < 0.99f * texels)) return false;
+  }
+  return true;
+}
+
 void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, FaceKind kind, size_t count, const Vec3f* points,
                        const Vec2f* texCoords, size_t indexCount, const uint16_t* indices) {
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   fx.setTransformPoints(0);
-  fx.setTexture(&texture, pictureRole(texture));
+  const Role role = pictureRole(texture);
+  const bool isSmall =
+      role == Role::Picture && isReduced(*context.renderState, texture, {points, count}, texCoords, indices);
+  fx.setTexture(&texture, isSmall ? Role::SmallPicture : role);
   if (display.clipPathMode()) {
     display.setPointArrays(count, points, nullptr, nullptr, texCoords);
     display.drawIndexedFaces(false, true, int(kind), indexCount, indices);

@@ -211,6 +211,26 @@ TEST(ImageTile, ReadsAllFormatsAndTheHostsLevels) {
   }
 }
 
+// As in a scanned drawing: no pixel may leave out the one row of texels that a line is.
+TEST(ImageTile, ThinLinesStayWholeWhenTheyAreSeenSmaller) {
+  constexpr int32_t side = 64;
+  std::vector<uint8_t> texels(side * side, 255);
+  for (int32_t y = 3; y < side; y += 10) std::fill_n(texels.begin() + y * side, side, uint8_t(0));
+  for (const double zoom : {1.0, 0.9, 0.7, 0.55}) {
+    BoundView bound(80, 80);
+    const Corners corners = cornersOf(4, 4, side * zoom, side * zoom);
+    RDMultiResImage* const image = rd_defineMultiResImage(corners.data(), side, side, side, side, 0, 4, 0, 1);
+    bound.element(rd_defineMatSymb(0, 0, 1, 0),
+                  [&](RDElement* e) { rd_addImageTile(e, image, 0, 0, 0, side, side, side, side, texels.data()); });
+    const Picture picture = bound.paint();
+    int lines = 0;
+    for (int y = 5; y < 4 + side * zoom; ++y)
+      lines += (picture.at(20, y) & 255) < 200 && (picture.at(20, y - 1) & 255) >= 200;
+    EXPECT_EQ(lines, 7) << zoom;
+    rd_deleteMultiResImage(image);
+  }
+}
+
 namespace {
 
 // An image that covers 100 x 60 pixels for each of its tiles.
