@@ -80,7 +80,12 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     covered = findCovered(pictures);
     if (!findBefore(covered)) return pictures;
   }
-  sendSeen(covered, {}, host);
+  // A fill that tens of thousands of faces cross before it, as no drawing has them, follows the cells.
+  constexpr float most = 1 << 20;
+  std::vector<bool> isTangled(sources_.size());
+  for (const Covered& c : covered)
+    if (c.work() > most) isTangled[fills_[c.fill].source] = true;
+  sendSeen(covered, outlinesInCells(isTangled), host);
   return pictures;
 }
 
@@ -154,21 +159,22 @@ std::map<uint32_t, SeenOutline> FillOrder::outlinesInCells(const std::vector<boo
   for (uint32_t i = 0; i < ofSources.size(); ++i)
     if (ofSources[i]) outlines[i];
   if (outlines.empty()) return outlines;
-  std::vector<uint32_t> glass;
+  std::vector<uint32_t> found;
   std::vector<Cell> cells;
   for (PageCells::Tile& tile : page_.tiles) {
     const auto sourceOf = [&](uint32_t i) { return fills_[i].source; };
-    glass.clear();
+    found.clear();
     for (const uint32_t i : tile.fills)
-      if (i >= settled_ && ofSources[sourceOf(i)]) glass.push_back(i);
-    if (glass.empty()) continue;
+      if (ofSources[sourceOf(i)] && (i >= settled_ || !fills_[i].isGlass)) found.push_back(i);
+    if (found.empty()) continue;
     const std::span<const Cell> solids = page_.cellsOf(tile, fills_);
     const float ground = std::ranges::min(solids, {}, &Cell::depth).depth;
-    std::erase_if(glass, [&](uint32_t i) { return page_.nearestIn(tile, fills_[i].face) < ground; });
-    for (auto first = glass.begin(), end = first; first != glass.end(); first = end) {
+    std::erase_if(found, [&](uint32_t i) { return page_.nearestIn(tile, fills_[i].face) < ground; });
+    for (auto first = found.begin(), end = first; first != found.end(); first = end) {
       const uint32_t source = sourceOf(*first);
       cells.assign(solids.begin(), solids.end());
-      for (end = first; end != glass.end() && sourceOf(*end) == source; ++end) page_.paint(tile, fills_, *end, cells);
+      for (end = first; end != found.end() && sourceOf(*end) == source; ++end)
+        if (fills_[*end].isGlass) page_.paint(tile, fills_, *end, cells);
       const auto isSeen = [&](int32_t x, int32_t y) {
         const uint32_t nearest = cells[PageCells::cellAt(x, y)].nearest;
         return nearest != none && sourceOf(nearest) == source;
