@@ -80,11 +80,12 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     covered = findCovered(pictures);
     if (!findBefore(covered)) return pictures;
   }
-  // A fill that tens of thousands of faces cross before it, as no drawing has them, follows the cells.
-  constexpr float most = 1 << 20;
+  // A fill behind tens of thousands of faces that cross each other, as no drawing has them, follows the cells. A large
+  // mesh has a few in each place.
+  constexpr float most = 1 << 20, layers = 16;
   std::vector<bool> isTangled(sources_.size());
   for (const Covered& c : covered)
-    if (c.work() > most) isTangled[fills_[c.fill].source] = true;
+    if (c.work() > most && c.overlap > layers * areaOf(c.box)) isTangled[fills_[c.fill].source] = true;
   sendSeen(covered, outlinesInCells(isTangled), host);
   return pictures;
 }
