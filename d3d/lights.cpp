@@ -38,10 +38,10 @@ void readLights(const RDDrawContext& context, const LightRecord* list, std::vect
     const Vec3f &p = l->viewPosition, d = fromEye ? Vec3f{0, 0, -1} : l->viewDirection;
     out.push_back({{l->colour[0], l->colour[1], l->colour[2], directional ? 0 : falloff(*l),  //
                     p.x, p.y, p.z,
-                    directional ? -1
-                    : cone      ? std::max(l->cosHalfInner, 0.0f)
-                                : 0,                                                  //
-                    d.x, d.y, d.z, cone ? std::max(l->cosHalfOuter, 0.0f) : -1,  //
+                    directional ? -2
+                    : cone      ? l->cosHalfInner
+                                : 0,                                  //
+                    d.x, d.y, d.z, cone ? l->cosHalfOuter : -2,  //
                     l->castsShadows ? casting++ : -1, 0, 0, 0}});
   }
   out[0] = {{a[0], a[1], a[2], 0,                                                                    //

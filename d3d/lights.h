@@ -22,6 +22,7 @@ constexpr size_t lightCounts = nearLights + 1 + std::bit_width(std::bit_ceil(mos
 //   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, the
 //   place of the lights beyond the near ones in the table, 0, and the LightPass; how many cast shadows
 //   colour, falloff; place, cone; direction, outer cone; number among those that cast shadows, or -1
+// Cones are cosines: -2 for the outer one without a cone, and for the other one from afar.
 void readLights(const RDDrawContext& context, const LightRecord* list, std::vector<Entry>& out);
 
 // A back end without a merge paints shadows in passes. Each has the light that the ones before it left out.

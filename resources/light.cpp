@@ -1,5 +1,6 @@
 #include "resources/light.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -72,9 +73,10 @@ bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args) {
   if (!light.hasPosition && !light.hasDirection) return false;
   if (args.outerAngle > 0.001) {
     light.outerAngle = float(args.outerAngle);
-    light.innerAngle = float(args.innerAngle);
+    const double inner = std::min(args.innerAngle, args.outerAngle);
+    light.innerAngle = float(inner);
     light.cosHalfOuter = float(std::cos(args.outerAngle * 0.5));
-    light.cosHalfInner = float(std::cos(args.innerAngle * 0.5));
+    light.cosHalfInner = float(std::cos(inner * 0.5));
   }
   if (light.hasPosition && args.attenuationDistance >= 0.001) {
     light.isAttenuated = 1;

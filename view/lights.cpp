@@ -15,11 +15,20 @@ bool isPainting(const RDView& view) {
   return window && window->frameKind != 0;
 }
 
+// Other views may show the same list: their exposure was that of its old lights.
+void noteLights(const RDView& changed) {
+  const DisplayList* const list = changed.currentList;
+  const auto forget = [&](RDView& view) {
+    if (view.mainList.get() == list || view.altList.get() == list) view.renderState.tone.invalidate();
+  };
+  for (RDView* view = firstTopLevelView(); view; view = view->next) forget(*view), forEachViewlet(*view, forget);
+}
+
 void changeLight(RDView* handle, const LightArgs& args) {
   RDView* view = target(handle);
   if (!view || isPainting(*view)) return;
   DisplayList& list = *view->currentList;
-  if (addLight(list.lights, list.clips.lasting(), args)) view->renderState.tone.invalidate();
+  if (addLight(list.lights, list.clips.lasting(), args)) noteLights(*view);
 }
 
 }  // namespace
@@ -28,7 +37,7 @@ void rd_addAmbientLight(RDView* handle, const float* color) {
   RDView* view = target(handle);
   if (!view || !color) return;
   setAmbientLight(view->currentList->lights, color);
-  view->renderState.tone.invalidate();
+  noteLights(*view);
 }
 
 void rd_addLight(RDView* view, const float* color, int32_t castsShadows, const double* position,
@@ -65,7 +74,7 @@ void rd_addFlashLight(RDView* handle, const float* color) {
   if (!view) return;
   DisplayList& list = *view->currentList;
   setFlashLight(list.lights, list.clips.lasting(), color);
-  view->renderState.tone.invalidate();
+  noteLights(*view);
 }
 
 void rd_flashLight(RDView* view, const float* color) { rd_addFlashLight(view, color); }
@@ -74,7 +83,7 @@ void rd_addPortraitLights(RDView* handle, const float* colorA, const float* colo
   RDView* view = target(handle);
   if (!view) return;
   setPortraitLights(view->currentList->lights, colorA, colorB, settings().matchknv8);
-  view->renderState.tone.invalidate();
+  noteLights(*view);
 }
 
 void rd_addSolarLight(RDView* view, const float* color, const double* direction) {
@@ -87,7 +96,7 @@ void rd_deleteLights(RDView* handle) {
   RDView* view = target(handle);
   if (!view || isPainting(*view)) return;
   view->currentList->lights.clear();
-  view->renderState.tone.invalidate();
+  noteLights(*view);
 }
 
 int32_t rd_haveLights(RDView* view) {

@@ -58,6 +58,7 @@ void rd_resetCache(RDCache* cache) {
 void rd_selectMainList(RDView* view) {
   if (!isLive(view)) return;
   if (!view->mainList) view->mainList = std::make_shared<DisplayList>();
+  if (view->currentList != view->mainList.get()) view->renderState.tone.current = 0;  // it has other lights
   view->currentList = view->mainList.get();
 }
 
@@ -79,6 +80,7 @@ void rd_selectAltList(RDView* view) {
       to.currentMatSymb = symbology;
     else
       to.currentMultiMatTable->setEntry(key, symbology);
+  view->renderState.tone.current = 0;
   view->currentList = &to;
 }
 

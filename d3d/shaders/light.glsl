@@ -38,10 +38,10 @@ struct Spot {
 void add(mat4 light, Spot p, inout Light sum) {
   const vec3 to = light[1].xyz - p.place;
   const float away = length(to), fall = light[0].w, inner = light[1].w, outer = light[2].w;
-  const vec3 l = mix(to / max(away, 1e-20), -light[2].xyz, float(inner < 0));
+  const vec3 l = mix(to / max(away, 1e-20), -light[2].xyz, float(inner < -1));
   const float t = clamp((-dot(l, light[2].xyz) - outer) / max(inner - outer, 1e-9), 0, 1);
   const float near = 1 / (0.5 - min(fall, 0) * away), far = fall / (away * away + 1);
-  const float f = mix(mix(1, near, float(fall < 0)), far, float(fall > 0)) * mix(1, t * t * (3 - 2 * t), float(outer >= 0));
+  const float f = mix(mix(1, near, float(fall < 0)), far, float(fall > 0)) * mix(1, t * t * (3 - 2 * t), float(outer >= -1));
   const float towards = dot(p.normal, l), mirrored = dot(p.eye, 2 * towards * p.normal - l);
   const vec3 d = light[0].rgb * (towards > 0 ? f * towards : 0);
   const vec3 s = light[0].rgb * (towards > 0 && mirrored > 0 ? f * pow(mirrored, p.power) : 0);

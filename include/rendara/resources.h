@@ -154,7 +154,7 @@ RD_API int32_t rd_haveRenderMaterial(uint32_t material);
    anything is left of it. Cut-out trees and people take 6 or 7, and are seen through glass; their shadow is that of the
    whole face, which option 1 of the material leaves out. Names may be null. */
 
-/* A texture that repeats. */
+/* A texture that repeats. Its sides become powers of two up to 2048: larger pictures stay sharp as several shapes. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                              uint32_t format, const void* texels);
 /* A texture that shows once, smoothed only where it is seen smaller, for images that are put together from several. */
@@ -211,7 +211,7 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
    a floor that keeps its brightness while one walks over it; D3D11Glib lights each pixel. In Phong display lights cast
    shadows, the default ones too; each such light makes a paint some three times longer.
    Angles are full angles of cones in radians; a direction is the way that light travels. Positions and directions may
-   be null: a light that has a direction alone shines in parallel, as from afar.
+   be null: a light that has a direction alone shines in parallel. In Phong display those of the main list always shine.
    Like a camera, a view sets its exposure to what it sees once a light casts shadows or is brighter than 1: the same
    face is then lighter in one view than in another. To hold the exposure while the view moves, pass what
    rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one. */

@@ -161,9 +161,9 @@ RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mod
                                 const float* fill);
 /* The packed colour of monochrome display, and a render material, or 0. */
 RD_API void rd_setMonochromeStyle(RDView* view, int32_t all_viewlets, uint32_t colour, uint32_t material);
-/* From 0 to 1: what is more transparent hides no lines. At first everything does, panes too. */
+/* From 0 to 1: what is more transparent hides no lines, also in viewlets. At first everything does, panes too. */
 RD_API void rd_setHLineMaxTransparency(RDView* view, double transparency);
-/* From 0 to 1: what is more transparent casts no shadow. At first everything does, panes too. */
+/* From 0 to 1: what is more transparent casts no shadow, also in viewlets. At first everything does, panes too. */
 RD_API void rd_setShadowMaxTransparency(RDView* view, double transparency);
 /* How many pixels exported curves may stray from their place, 1 or more. */
 RD_API void rd_setExportPlotCurveTol(RDView* view, double tolerance);

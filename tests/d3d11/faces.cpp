@@ -63,7 +63,7 @@ TEST_F(Both, LightAlike) {
                                    : Vec3f{number(0, 128), number(0, 96), number(0, 40)};
       if (!i) l.viewPosition = {};
       l.viewDirection = direction();
-      l.cosHalfInner = number(0.6f, 0.95f), l.cosHalfOuter = number(0, 0.55f);
+      l.cosHalfInner = number(0.6f, 0.95f), l.cosHalfOuter = number(-0.9f, 0.55f);
       l.isAttenuated = random() & 1, l.attenuationDistance = number(2, 60);
       l.isD2Intensity = !l.isAttenuated && random() & 1, l.d2Factor = number(1, 400);
       for (int k = 0; k < 3; ++k) l.colour[k] = number(0, 0.6f);

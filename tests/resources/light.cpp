@@ -62,6 +62,7 @@ TEST(Lights, ConesAndFalloff) {
   const LightRecord cone = add({.position = place, .direction = up, .outerAngle = 1, .innerAngle = 0});
   EXPECT_FLOAT_EQ(cone.cosHalfOuter, 0.87758256f);
   EXPECT_EQ(cone.cosHalfInner, 1);
+  EXPECT_EQ(add({.position = place, .direction = up, .outerAngle = 1, .innerAngle = 2}).cosHalfInner, cone.cosHalfOuter);
   EXPECT_TRUE(add({.position = place, .attenuationDistance = 0.001}).isAttenuated);
   EXPECT_FALSE(add({.position = place, .attenuationDistance = 0.0009}).isAttenuated);
   EXPECT_FALSE(add({.direction = up, .d2Factor = 5}).isD2Intensity) << "without a position";

@@ -73,6 +73,29 @@ TEST(Lights, ShineAlikeWhenAViewComesBack) {
   EXPECT_EQ(seen[4], seen[0]);
 }
 
+TEST(Lights, ShineAlikeInWhateverViewOrListOthersWereChanged) {
+  const float bright[] = {4, 4, 4}, dim[] = {0.2f, 0.2f, 0.2f};
+  const double down[] = {0.2, 0.1, -1};
+  Scene scene, clone;
+  rd_viewSmooth(scene.view, 0, 0);
+  scene.square(0x305030, 10, 10, 30);
+  const auto shine = [&](const float* colour) {
+    rd_deleteLights(scene.view);
+    rd_addSolarLight(scene.view, colour, down);
+  };
+  shine(bright);
+  ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
+  scene.paint(), clone.paint();
+  shine(dim);
+  const Picture seen = scene.paint();
+  EXPECT_TRUE(samePicture(clone.paint(), seen));
+
+  rd_selectAltList(scene.view);
+  shine(bright), scene.paint();
+  rd_selectMainList(scene.view);
+  EXPECT_TRUE(samePicture(scene.paint(), seen));
+}
+
 TEST(Lights, LeaveNothingOfTheirTonesBehind) {
   const float white[] = {1, 1, 1};
   const double down[] = {0, 0, 1}, corner[] = {10, 10, -12};
