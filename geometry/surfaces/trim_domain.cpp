@@ -449,7 +449,7 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
   if (trims.contours.empty()) return {};
 
   // All is made in their tessellator, which keeps its memory for the next surfaces.
-  const AtExit putBack([&trims, given = trims.contours] { trims.takeContours(given); });
+  const AtExit putBack([&trims, given = trims.contours]() mutable { trims.takeContours(std::move(given)); });
   trims.setPlane(parameters);
   const BuiltRegion outline = resolvedTrims(trims, options.holes);
   RegionTessellator& whole = trims;
