@@ -230,8 +230,8 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
     const Vec3f* const ends = &middle.ends[2 * size_t((owner - 1) / 3)];
     const Place place = Place((owner - 1) % 3 + 1);
     const ClipRect own = boxAround(ends[place == End], ends[place != Start], middle.reach + 1, m);
-    const int bottom = std::clamp(own.bottom, from + 1, box.bottom), height = bottom - top;
-    std::fill_n(rows, height * tile, uint8_t(0));
+    const int bottom = std::clamp(own.bottom, from + 1, box.bottom);
+    std::fill_n(rows, tile * tile, uint8_t(0));
     for (int y = from; y < bottom; ++y) {
       uint32_t* const owners = &owners_[indexOf(y)];
       const uint8_t* const weights = m.rows + indexOf(y);
@@ -247,7 +247,7 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
         std::memcpy(to + x, &bytes, 4);
       }
     }
-    paintPlane(middle, owner, {rows, left, top, tile, height, m.z, m.dzdx, m.dzdy}, part);
+    paintPlane(middle, owner, {rows, left, top, tile, tile, m.z, m.dzdx, m.dzdy}, part);
   };
   for (int y = box.top; y < box.bottom; ++y) {
     const Columns covered = coveredIn(y);
