@@ -80,12 +80,16 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     covered = findCovered(pictures);
     if (!findBefore(covered)) return pictures;
   }
-  // A fill behind tens of thousands of faces that cross each other, as no drawing has them, follows the cells. A large
+  // Fills behind tens of thousands of faces that cross each other, as no drawing has them, follow the cells. A large
   // mesh has a few in each place.
-  constexpr float most = 1 << 20, layers = 16;
+  constexpr float most = 1 << 20, few = 16, many = 64;
   std::vector<bool> isTangled(sources_.size());
-  for (const Covered& c : covered)
-    if (c.work() > most && c.overlap > layers * areaOf(c.box)) isTangled[fills_[c.fill].source] = true;
+  float deep = 0;  // the work for all that lies behind so many layers
+  for (const Covered& c : covered) {
+    const float layers = c.overlap / std::max(areaOf(c.box), 1.0f);
+    if (layers > many) deep += c.work();
+    if (layers > few && (c.work() > most || (layers > many && deep > most))) isTangled[fills_[c.fill].source] = true;
+  }
   sendSeen(covered, outlinesInCells(isTangled), host);
   return pictures;
 }
@@ -322,10 +326,17 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
     for (int y = row(low.y); y <= row(high.y); ++y)
       for (int x = column(low.x); x <= column(high.x); ++x) visit(x, y);
   };
-  std::vector<std::vector<uint32_t>> parts(size_t(side * side));
-  for (uint32_t i = 0; i < covered.size(); ++i)
-    forParts(covered[i].box.low, covered[i].box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(i); });
-  const auto sourceOf = [&](uint32_t k) { return fills_[covered[k].fill].source; };
+  struct Behind {
+    PageBox box;
+    float farthest;
+    uint32_t which;  // of the covered ones
+  };
+  std::vector<std::vector<Behind>> parts(size_t(side * side));
+  for (uint32_t i = 0; i < covered.size(); ++i) {
+    const Behind behind{covered[i].box, depthsOf(fills_[covered[i].fill].face).farthest, i};
+    forParts(behind.box.low, behind.box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(behind); });
+  }
+  const auto sourceOf = [&](const Behind& behind) { return fills_[covered[behind.which].fill].source; };
   size_t left = size_t(1) << 22, compared = 0;
   constexpr size_t mostCompared = size_t(1) << 27;
   for (const uint32_t i : found) {
@@ -333,18 +344,19 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
     const PageBox box = boxOf(face);
     const float nearest = depthsOf(face).nearest;
     forParts(box.low, box.high, [&](int x, int y) {
-      std::span<const uint32_t> part = parts[size_t(y * side + x)];
+      std::span<const Behind> part = parts[size_t(y * side + x)];
       if (isGlass) part = std::ranges::equal_range(part, source, {}, sourceOf);  // it hides nothing else
       compared += part.size();
-      for (const uint32_t k : part) {
-        Covered& c = covered[k];
-        const PageBox both = common(box, c.box);
-        if (both.low.x > both.high.x || both.low.y > both.high.y) continue;
+      for (const Behind& behind : part) {
+        const auto& [low, high] = behind.box;
+        if (nearest < behind.farthest || low.x > box.high.x || high.x < box.low.x || low.y > box.high.y ||
+            high.y < box.low.y)
+          continue;
+        const PageBox both = common(box, behind.box);
         if (column(both.low.x) != x || row(both.low.y) != y) continue;  // they meet in several parts
-        const auto& [other, own, isPane] = fills_[c.fill];
-        const float farthest = depthsOf(other).farthest;
-        if (i == c.fill || nearest < farthest) continue;
-        if (source != own && (isGlass || looksLike(source, own))) continue;
+        Covered& c = covered[behind.which];
+        const uint32_t own = fills_[c.fill].source;
+        if (i == c.fill || (source != own && (isGlass || looksLike(source, own)))) continue;
         if (left > 0) --left, c.overlap += areaOf(both), c.before.push_back(i);
       }
     });
