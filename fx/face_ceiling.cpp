@@ -13,16 +13,21 @@ constexpr float around = 1 / 8.0f;  // pixels by which faces reach beyond their 
 
 }  // namespace
 
+float FaceCeiling::cellsUnder(const PageFace& face) {
+  const auto [low, high] = boxOf(face);
+  const Vec3f &a = face.corners[0], area = cross(face.corners[1] - a, face.corners[2] - a);
+  return std::abs(area.z) / 2 + 2 * (high.x - low.x + high.y - low.y) + 4;
+}
+
 FaceCeiling::FaceCeiling(std::span<const PageFace> faces) {
   constexpr float mostCells = 1 << 24, coarsest = 4;
   const float mostFilled = std::max(float(1 << 26), 512 * float(faces.size()));
   PageBox all;
-  float filled = 0;  // cells, about
+  float filled = 0;
   for (const PageFace& face : faces) {
     const auto [low, high] = boxOf(face);
     all.add(low), all.add(high);
-    const Vec3f &a = face.corners[0], area = cross(face.corners[1] - a, face.corners[2] - a);
-    filled += std::abs(area.z) / 2 + 2 * (high.x - low.x + high.y - low.y) + 4;
+    filled += cellsUnder(face);
   }
   const Vec2f extent = all.high - all.low + Vec2f{4, 4};
   size_ = std::sqrt(std::max({extent.x * extent.y / mostCells, filled / mostFilled, 1.0f}));

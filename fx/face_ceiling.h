@@ -16,6 +16,8 @@ class FaceCeiling {
   };
 
   explicit FaceCeiling(std::span<const PageFace> faces);
+  // That a face fills, about.
+  static float cellsUnder(const PageFace& face);
   // Around all places where faces may be before the line by more than they rise over a pixel.
   Part below(const Vec3f& a, const Vec3f& b) const;
 

@@ -112,7 +112,9 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
   if (nodes_.empty()) {
     if (faces_.size() > crowd) dropHidden();
     divide(0, uint32_t(faces_.size()));
-    ceiling_.reset(), spared_ = visits_ + pixels_;
+    double cells = 0;  // it takes as long to fill dozens as to visit a node
+    for (const PageFace& face : faces_) cells += FaceCeiling::cellsUnder(face);
+    ceiling_.reset(), spared_ = visits_ + std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
   }
   if (!ceiling_ && visits_ > spared_) ceiling_.emplace(faces_);
   // What hides anything is before the line there.

@@ -35,7 +35,9 @@ class PixelFace {
       return int(std::ceil(std::clamp(at - 0.5f, float(first), float(end))));
     };
     const int end = pixel(high, firstRow, endRow);
+    const Sliver sliver(corners_);
     for (int y = pixel(low, firstRow, endRow); y < end; ++y) {
+      if (sliver.isThin && (y = sliver.nextRow(y, end)) == end) return;
       const float centre = float(y) + 0.5f;
       float left = std::numeric_limits<float>::max(), right = -left;
       for (size_t i = 0; i < 3; ++i) {
@@ -50,6 +52,27 @@ class PixelFace {
   }
 
  private:
+  // Passes over rows in which a thin face lies between the centres: a fan of thousands has hardly any others.
+  struct Sliver {
+    explicit Sliver(const Vec3f (&corners)[3]) {
+      const auto [low, high] = std::ranges::minmax_element(corners, {}, &Vec3f::y);
+      const Vec3f& other = corners[3 - (low - corners) - (high - corners)];
+      if (!(high->y - low->y > 8)) return;
+      slope = (double(high->x) - low->x) / (double(high->y) - low->y);
+      const double aside = other.x - low->x - (double(other.y) - low->y) * slope;
+      const double rounded = 0x1p-20 * (std::abs(low->x) + std::abs(other.x) + std::abs(high->x));
+      start = low->x - 0.5 - rounded + std::min(aside, 0.0) - (low->y - 0.5) * slope;
+      width = std::abs(aside) + 2 * rounded, isThin = width < 0.5;
+    }
+    int nextRow(int y, int end) const {
+      const auto isFree = [this](double left) { return std::ceil(left) - left > width; };
+      while (y < end && isFree(start + y * slope)) ++y;
+      return y;
+    }
+    bool isThin = false;
+    double start = 0, slope = 0, width = 0;  // of each row, with all that the face has there
+  };
+
   const Vec3f (&corners_)[3];
   bool hasArea_;
   double start_ = 0, riseX_ = 0, riseY_ = 0;
