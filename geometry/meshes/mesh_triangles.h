@@ -1,6 +1,7 @@
 // Triangles on their way into a mesh: corners that refer to arrays, and the memory for building.
 #pragma once
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <memory_resource>
@@ -9,8 +10,9 @@
 #include "base/vec.h"
 #include "platform/os.h"
 
-// Terrains have holes where no height is known: no triangle reaches into them.
-inline bool hasPlace(const Vec3d& p) { return isFinite(to<float>(p)); }
+// Terrains have holes where no height is known: no triangle reaches into them. Grids of heights say so with no number,
+// or with one from 1e20 up, near which all other points would be one.
+inline bool hasPlace(const Vec3d& p) { return std::isfinite(dot(to<float>(p), to<float>(p))); }
 
 // A vertex by its places in the arrays; an absent array has place 0.
 struct MeshVertex {

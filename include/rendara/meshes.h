@@ -5,6 +5,7 @@
    polygon. An edge that two faces share is drawn once, when either shows it. Hide the edges between the facets of a
    curved surface: where edges are drawn, its contour and its creases show then, but not its border.
    Corners run counterclockwise, seen from the side to which the normals point: else faces are lit from behind.
+   A face is left out when a coordinate is no number or from 1e20 up, as grids mark places without a height.
    Points may come several times: equal ones are one. Without normals, surfaces are smooth where faces meet at less than
    the angle of rd_setMeshMaxSmoothAngle, and sharp elsewhere. */
 #ifndef RENDARA_MESHES_H

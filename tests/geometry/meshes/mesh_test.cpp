@@ -146,7 +146,7 @@ TEST(Mesh, APointWithoutAPlaceTakesOnlyItsTrianglesAway) {
   std::vector<int32_t> indices;
   std::vector<std::vector<int32_t>> faces;
   for (int i = 0; i < 25; ++i) {
-    for (const double x : {10.0 + 20 * (i % 5), 10.0 + 20 * (i / 5), i == 12 ? double(NAN) : 0.0}) points.push_back(x);
+    for (const double x : {10.0 + 20 * (i % 5), 10.0 + 20 * (i / 5), 0.0}) points.push_back(x);
     for (const double x : {0, 0, 1}) normals.push_back(x), colours.push_back(0.5f);
     if (i % 5 == 4 || i >= 20) continue;
     for (const int32_t corner : {1, 2, 7, 1, 7, 6}) indices.push_back(i + corner);
@@ -167,13 +167,16 @@ TEST(Mesh, APointWithoutAPlaceTakesOnlyItsTrianglesAway) {
       },
       [&](RDElement* e) { StripInput(points, faces, std::vector<uint32_t>(faces.size(), 1)).add(e); }};
   for (const auto& add : ways) {
-    BoundView view(100, 100);
-    rd_viewSmooth(view.view, 0, 32);
-    view.element(symbology(), add);
-    const Picture picture = view.paint();
-    for (const int x : {15, 85})
-      for (const int y : {15, 85}) EXPECT_NE(picture.at(x, y), 0xFFFFFFu) << x << ", " << y;
-    for (const int x : {45, 55}) EXPECT_EQ(picture.at(x, 50), 0xFFFFFFu) << x;
+    for (const double unknown : {double(NAN), 1e20, 1.70141e38}) {  // as files of heights have it
+      points[12 * 3 + 2] = unknown;
+      BoundView view(100, 100);
+      rd_viewSmooth(view.view, 0, 32);
+      view.element(symbology(), add);
+      const Picture picture = view.paint();
+      for (const int x : {15, 85})
+        for (const int y : {15, 85}) EXPECT_NE(picture.at(x, y), 0xFFFFFFu) << x << ", " << y;
+      for (const int x : {45, 55}) EXPECT_EQ(picture.at(x, 50), 0xFFFFFFu) << x;
+    }
   }
 }
 
