@@ -191,7 +191,7 @@ void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
     };
     bool alongU = isHalved(0, 1), alongV = isHalved(2, 3);
     const auto ends = [&] { return cell.inside || !passesInfinite(net, pointCount()); };
-    if (!alongU && !alongV && !enough && !(flat = ends() && isFlat(net)))
+    if (!alongU && !alongV && !enough && !(flat = ends() && isFlat(net, c)))
       alongU = follows(0) && follows(1), alongV = follows(2) && follows(3);
     if (alongU || alongV) {
       if (!enough) --cellsLeft_;
@@ -285,16 +285,30 @@ Side PatchCells<P>::innerEdge(const Corner& from, const Corner& to, const Knowle
   return {build(edges_, from, to)};
 }
 
+// Whether the surface turns away from the eye in a cell or, if it goes on alike, in one beside it. All by which faces
+// miss it shows there, and would hide the line of the contour.
+template <class P>
+bool PatchCells<P>::isAtContour(const std::array<Corner, 4>& c) const {
+  if (!view_.hasEdges) return false;
+  const auto facing = [this](const Corner& corner) {
+    return dot(corner.vertex->normal, normalized(view_.towardsEye(corner.vertex->position)));
+  };
+  const auto [least, most] = std::minmax({facing(c[0]), facing(c[1]), facing(c[2]), facing(c[3])});
+  const float turn = most - least;
+  return least < turn && most > -turn;
+}
+
 // Whether all control points lie near the plane between the corners, or near a line where there is none.
 template <class P>
-bool PatchCells<P>::isFlat(const P* net) const {
+bool PatchCells<P>::isFlat(const P* net, const std::array<Corner, 4>& corners) const {
   const size_t n = patch_.n, last = pointCount() - 1;
   const Vec3f p00 = place(net[0]), p10 = place(net[n]), p01 = place(net[last - n]), p11 = place(net[last]);
   const Vec3f centre = (p00 + p10 + p01 + p11) * 0.25f, d1 = p11 - p00, d2 = p10 - p01;
   // Not from the diagonals: those of a long strip are almost parallel, and floats then lose the plane.
   const Vec3f across = cross(p10 - p00 + (p11 - p01), p01 - p00 + (p11 - p10)) * 0.5f;
   const float area2 = dot(across, across), l1 = dot(d1, d1), l2 = dot(d2, d2);
-  const float tolerance = view_.squaredTolerance(seenDepth(centre + view_.origin, d1, d2), flatness);
+  const float tolerance =
+      view_.squaredTolerance(seenDepth(centre + view_.origin, d1, d2), isAtContour(corners) ? 1 : flatness);
   const Vec3f along = l1 > l2 ? d1 : d2;
   const float length2 = std::max(l1, l2);
   for (size_t i = 0; i <= last; ++i) {

@@ -61,7 +61,8 @@ class PatchCells {
                    const Corner& to) const;
   void halveAlong(bool u, P* net, const Rectangle& cell, size_t level);
   void drawAsTriangles(const Rectangle& cell, bool flat, size_t pole);
-  bool isFlat(const P* net) const;
+  bool isAtContour(const std::array<Corner, 4>& c) const;
+  bool isFlat(const P* net, const std::array<Corner, 4>& corners) const;
 
   // What is known of a triangle.
   struct Knowledge {

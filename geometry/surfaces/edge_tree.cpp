@@ -22,6 +22,7 @@ SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigi
       mostSplits(context.renderState->mostSplits()),
       arcSplits(size_t(std::sqrt(float(mostSplits)))),
       onlyCasts(context.shadowPass == ShadowPass::Volume),
+      hasEdges(context.edgesOn && !context.renderState->wireframeDisplay),
       perspective(context.renderState->def.perspective),
       context_(context) {}
 

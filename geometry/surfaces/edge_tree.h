@@ -54,6 +54,7 @@ class SurfaceView {
   const size_t mostSplits;  // of one edge
   const size_t arcSplits;   // of a round edge that is as large as the picture
   const bool onlyCasts;     // its faces are not seen themselves, but their shadows
+  const bool hasEdges;      // which are drawn over its faces
   const bool perspective;
 
  private:

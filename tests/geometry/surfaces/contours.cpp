@@ -159,6 +159,34 @@ TEST(Contour, LiesWhereTheSurfaceTurnsAway) {
   }
 }
 
+// The faces of a wavy surface may reach over its true contour, but must not hide its line.
+TEST(Contour, HasNoGapsAroundWaves) {
+  const HostSurface waves =
+      sheet(4, 8, [](double x, double y) { return 0.3 * std::sin(9 * x + 2 * y) * std::cos(7 * y - 3 * x); });
+  BoundView view(size, size);
+  rd_viewSmooth(view.view, 0, 1);
+  view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) { waves.add(e); });
+  for (const int turn : {52, 242, 276, 372}) {
+    const double angle = turn * 2.4, lean = -0.6 + 0.003 * turn;
+    const Vec3d ahead{std::cos(angle) * std::cos(lean), std::sin(angle) * std::cos(lean), std::sin(lean)};
+    const Vec3d eye = Vec3d{0.5, 0.5, 0} - ahead * 5.0;
+    const double up[] = {0, 0, 1};
+    rd_defineCamera(view.view, &eye.x, &ahead.x, up, -0.8, 0.8, -0.8, 0.8, 1, 9, 5, 0);
+    const Picture picture = view.paint();
+    const auto isPaper = [&](int x, int y) { return picture.at(x, y) == paperColour; };
+    int gaps = 0;
+    for (int y = 3; y < size - 3; ++y)
+      for (int x = 3; x < size - 3; ++x) {
+        if (isPaper(x, y) || !(isPaper(x - 1, y) || isPaper(x + 1, y) || isPaper(x, y - 1) || isPaper(x, y + 1)))
+          continue;
+        bool drawn = false;
+        for (int k = 0; k < 25; ++k) drawn |= picture.at(x + k % 5 - 2, y + k / 5 - 2) == 0xC00000;
+        gaps += !drawn;
+      }
+    EXPECT_EQ(gaps, 0) << turn;
+  }
+}
+
 // At the far end of a cylinder the contour turns into the rim without a notch.
 TEST(Contour, IsOneLineWithTheRim) {
   constexpr double radius = 100, wide = 9;
