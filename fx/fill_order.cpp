@@ -66,13 +66,21 @@ bool FillOrder::hasColours() const {
   return false;
 }
 
-bool FillOrder::hasGlass() const { return std::ranges::any_of(std::span(fills_).subspan(settled_), &Fill::isGlass); }
+size_t FillOrder::firstGlass() const {
+  return size_t(std::ranges::find_if(fills_.begin() + ptrdiff_t(glassSent_), fills_.end(), &Fill::isGlass) -
+                fills_.begin());
+}
+
+void FillOrder::settle() { glassSent_ = firstGlass(), settled_ = fills_.size(); }
 
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
   std::vector<CoveredPicture> pictures;
   if (std::exchange(inOrder_, true) || size() == 0) return pictures;
   const uint32_t first = fills_[settled_].source;
-  if (sources_[first].isSeenThrough && first == fills_.back().source) return seenPicture();
+  if (sources_[first].isSeenThrough && first == fills_.back().source) {
+    sendGlassBehindPicture(host);
+    return seenPicture();
+  }
   if (!hasColours()) return pictures;
   std::vector<Covered> covered = findCovered(pictures);
   if (!findBefore(covered)) {
@@ -95,10 +103,10 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
 }
 
 void FillOrder::sendGlass(const ExportCallbacks& host) {
-  const AtExit sent([this] { settled_ = fills_.size(); });
+  const AtExit sent([this] { settled_ = glassSent_ = fills_.size(); });
   if (!hasGlass()) return;
   std::vector<Covered> panes;
-  for (size_t i = settled_; i < fills_.size(); ++i)
+  for (size_t i = glassSent_; i < fills_.size(); ++i)
     if (fills_[i].isGlass) panes.push_back({uint32_t(i), boxOf(fills_[i].face), {}});
   const bool foundAll = findBefore(panes);
   // What takes too long to cut, for hundreds of faces reach through each other, gets an outline that follows the cells.
@@ -111,9 +119,48 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
   sendSeen(panes, outlinesInCells(isTangled), host);
 }
 
+// The last fills are those of the picture.
+void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
+  if (!hasGlass()) return;
+  page_.place(fills_);
+  PageBox own;
+  float nearest = -PageBox::endless;
+  for (const Fill& fill : std::span(fills_).subspan(settled_)) {
+    const PageBox box = boxOf(fill.face);
+    own.add(box.low), own.add(box.high), nearest = std::max(nearest, depthsOf(fill.face).nearest);
+  }
+  std::vector<uint32_t> behind;
+  page_.forTiles(own, [&](const PageCells::Tile& tile) {
+    for (const std::vector<uint32_t>* const fills : {&tile.fills, &tile.thin})
+      for (const uint32_t i : *fills) {
+        const auto& [face, source, isGlass] = fills_[i];
+        if (isGlass && i >= glassSent_ && depthsOf(face).farthest < nearest && meet(boxOf(face), own))
+          behind.push_back(i);
+      }
+  });
+  std::ranges::sort(behind);
+  behind.erase(std::ranges::unique(behind).begin(), behind.end());
+  std::vector<Covered> panes;
+  for (const uint32_t i : behind) panes.push_back({i, common(boxOf(fills_[i].face), own), {}});
+  constexpr float most = 1 << 20;  // where hundreds of panes reach through each other nobody misses what is behind
+  float work = 0;
+  if (!findBefore(panes)) return;
+  for (const Covered& pane : panes) work += pane.work();
+  if (work > most) return;
+  // Between what is seen of it without the picture and with it lies what the picture covers.
+  std::map<uint32_t, SeenOutline> outlines;
+  for (Covered& pane : panes) {
+    SeenOutline& outline = outlines[fills_[pane.fill].source];
+    addSeen(pane, outline);
+    std::erase_if(pane.before, [this](uint32_t i) { return i >= settled_; });
+    addSeen(pane, outline);
+  }
+  sendSeen(panes, std::move(outlines), host);
+}
+
 void FillOrder::enterLayer(int32_t layer) {
   constexpr size_t most = size_t(1) << 22;  // beyond that only what comes later is kept in order
-  if (layer != layer_ || (size() == 0 && settled_ > most)) *this = {};
+  if (layer != layer_ || (size() == 0 && settled_ > most && !hasGlass())) *this = {};
   layer_ = layer;
 }
 
@@ -170,7 +217,7 @@ std::map<uint32_t, SeenOutline> FillOrder::outlinesInCells(const std::vector<boo
     const auto sourceOf = [&](uint32_t i) { return fills_[i].source; };
     found.clear();
     for (const uint32_t i : tile.fills)
-      if (ofSources[sourceOf(i)] && (i >= settled_ || !fills_[i].isGlass)) found.push_back(i);
+      if (ofSources[sourceOf(i)] && (i >= glassSent_ || !fills_[i].isGlass)) found.push_back(i);
     if (found.empty()) continue;
     const std::span<const Cell> solids = page_.cellsOf(tile, fills_);
     const float ground = std::ranges::min(solids, {}, &Cell::depth).depth;
@@ -203,10 +250,11 @@ void FillOrder::dropUnseen() {
   for (PageCells::Tile& tile : page_.tiles)
     for (const Cell& cell : page_.cellsOf(tile, fills_))
       if (cell.nearest != none) isSeen[cell.nearest] = isSeen[cell.last] = true;
-  size_t kept = 0, settled = 0;
+  size_t kept = 0, settled = 0, glassSent = 0;
   for (size_t i = 0; i < fills_.size(); ++i)
-    if (isSeen[i] || (i >= settled_ && fills_[i].isGlass)) settled += i < settled_, fills_[kept++] = fills_[i];
-  fills_.resize(kept), settled_ = settled, page_ = {};
+    if (isSeen[i] || (i >= glassSent_ && fills_[i].isGlass))
+      settled += i < settled_, glassSent += i < glassSent_, fills_[kept++] = fills_[i];
+  fills_.resize(kept), settled_ = settled, glassSent_ = glassSent, page_ = {};
 }
 
 std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPicture>& pictures) {
@@ -291,7 +339,7 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
       for (const uint32_t i : *fills) {
         if (isFound[i]) continue;
         const Fill& fill = fills_[i];
-        const bool isSent = fill.isGlass && i < settled_;
+        const bool isSent = fill.isGlass && i < glassSent_;
         if (isSent || depthsOf(fill.face).nearest < all.farthest || !meet(boxOf(fill.face), all.box)) continue;
         isFound[i] = true, found.push_back(i);
       }
@@ -365,20 +413,20 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
   return true;
 }
 
+void FillOrder::addSeen(const Covered& covered, SeenOutline& outline) const {
+  std::vector<SeenOutline::Other> others;
+  for (const uint32_t i : covered.before) others.push_back({fills_[i].face, i > covered.fill});
+  outline.add(fills_[covered.fill].face, covered.box, others);
+}
+
 void FillOrder::sendSeen(std::span<const Covered> covered, std::map<uint32_t, SeenOutline> known,
                          const ExportCallbacks& host) const {
-  std::vector<SeenOutline::Other> others;
   for (size_t first = 0, end; first < covered.size(); first = end) {
     const uint32_t source = fills_[covered[first].fill].source;
     const bool isKnown = known.contains(source);
     SeenOutline& outline = known[source];
-    for (end = first; end < covered.size() && fills_[covered[end].fill].source == source; ++end) {
-      if (isKnown) continue;
-      const Covered& c = covered[end];
-      others.clear();
-      for (const uint32_t i : c.before) others.push_back({fills_[i].face, i > c.fill});
-      outline.add(fills_[c.fill].face, c.box, others);
-    }
+    for (end = first; end < covered.size() && fills_[covered[end].fill].source == source; ++end)
+      if (!isKnown) addSeen(covered[end], outline);
     outline.send(host, sources_[source].looks, sources_[source].id);
   }
 }

@@ -1,7 +1,7 @@
 // The fills of vector output as they were sent: element after element. No such order is right for solids that reach
 // through each other. Where a fill has covered one that is in front, that one is sent once more, as far as it is seen.
 // Glass waits for all this: it comes last, and only where nothing is in front of it. Pictures that one sees through
-// come in their turn, and only there, too.
+// come in their turn, and only there, too; what they cover of the glass that waits comes right before them.
 #pragma once
 
 #include <cstddef>
@@ -33,9 +33,10 @@ class FillOrder {
   // this, what earlier fills of its layer leave, when they hide any of it.
   std::vector<CoveredPicture> sendCovered(const ExportCallbacks& host);
   void sendGlass(const ExportCallbacks& host);
-  // These tell of what came since glass was sent the last time.
+  // What came so far lies in its right order, but for glass.
+  void settle();
+  // That came since.
   size_t size() const { return fills_.size() - settled_; }
-  bool hasGlass() const;
   // Forgets fills that the page neither shows nor should.
   void dropUnseen();
   void enterLayer(int32_t layer);
@@ -50,12 +51,17 @@ class FillOrder {
     float work() const;            // to cut them out
   };
 
+  // That waits.
+  bool hasGlass() const { return firstGlass() < fills_.size(); }
+  size_t firstGlass() const;
+  void sendGlassBehindPicture(const ExportCallbacks& host);
   std::vector<CoveredPicture> seenPicture();
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
   std::vector<uint32_t> fillsBefore(std::span<const Covered> covered);
   bool findBefore(std::vector<Covered>& covered);
+  void addSeen(const Covered& covered, SeenOutline& outline) const;
   std::map<uint32_t, SeenOutline> outlinesInCells(const std::vector<bool>& ofSources);
   // Sources whose outlines are known already are sent with these.
   void sendSeen(std::span<const Covered> covered, std::map<uint32_t, SeenOutline> known,
@@ -64,6 +70,7 @@ class FillOrder {
   std::vector<Source> sources_;
   std::vector<PageCells::Fill> fills_;  // of the layer
   size_t settled_ = 0;                  // of them lie in their right order
+  size_t glassSent_ = 0;                // of them have no glass that waits
   PageCells page_;
   int32_t layer_ = 0;
   bool inOrder_ = false;  // what was covered too early has been sent

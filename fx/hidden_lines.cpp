@@ -64,6 +64,14 @@ void cutOut(std::vector<FaceCover::Part>& parts, const std::vector<FaceCover::Pa
   parts.swap(left);
 }
 
+// Leaves of joined parts what others have in common with them.
+void cutTo(std::vector<FaceCover::Part>& parts, const std::vector<FaceCover::Part>& others) {
+  std::vector<FaceCover::Part> left;
+  for (const FaceCover::Part& other : others)
+    forCommon(other, parts, [&](const FaceCover::Part& common) { left.push_back(common); });
+  parts.swap(left);
+}
+
 double freeOf(const FaceCover::Part& part, const std::vector<FaceCover::Part>& others) {
   double free = part.to - part.from;
   forCommon(part, others, [&](const FaceCover::Part& common) { free -= common.to - common.from; });
@@ -207,7 +215,9 @@ void HiddenLines::sendBehind(const ExportCallbacks& host) {
       std::vector<Part>& sent = behind_[firstPoint];
       cutOut(behind, sent);
       findSeen(behind, isClosed());
-      for (const Part& part : behind) forCommon(part, seen_, [&](const Part& common) { append(common, true, pieces); });
+      cutTo(seen_, behind);
+      for (const Part& part : seen_) append(part, true, pieces);
+      if (glass.size() > 0) findAhead(path);
       sent.insert(sent.end(), behind.begin(), behind.end());
       join(sent, crumb);
     });

@@ -80,17 +80,18 @@ void VectorSink::sendLines() {
   fills_.sendCovered(host), hidden_.send(host), fills_.sendGlass(host), hidden_.sendAhead(host);
 }
 
-// Lines wait on, so that no later fill covers them, unless they show through glass.
+// Lines wait on, so that no later fill covers them, and so does glass.
 void VectorSink::beginPicture() {
-  if (fills_.hasGlass() || context_->exportState) return sendLines();
-  fills_.sendGlass(context_->renderState->exports);
+  if (!context_->exportState) fills_.settle();
 }
 
 std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
   if (context_->exportState) return {};
   const ExportCallbacks& host = context_->renderState->exports;
   if (hidden_.picture.size() > 0) hidden_.sendBehind(host);
-  return fills_.sendCovered(host);
+  std::vector<CoveredPicture> pictures = fills_.sendCovered(host);
+  hidden_.sendAhead(host);  // of the glass behind a picture
+  return pictures;
 }
 
 // What waits for all that shows through it.

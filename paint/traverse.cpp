@@ -7,6 +7,7 @@
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
 #include "draw/depth_range.h"
+#include "draw/look.h"
 #include "draw/picture_run.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
@@ -124,21 +125,34 @@ class Traversal {
   // The host may take entries away meanwhile: they are dead then.
   int32_t runByLayer(std::span<const std::pair<double, DisplayEntry*>> entries) {
     entries_ = entries;
-    for (size_t i = 0; i < entries.size() && !aborted_; ++i) {
-      const auto [layer, entry] = entries[i];
-      const bool shown = !entry->isDead() && !entry->isHidden();
-      if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry, place_)))
-        deliver(*entry);
-      if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer();
+    std::vector<DisplayEntry*> pictures;
+    bool hasGlass = false;
+    for (size_t i = 0, end = 0; i < entries.size() && !aborted_; ++i) {
+      if (i == end) {
+        while (++end < entries.size() && entries[end].first == entries[i].first) continue;
+        hasGlass =
+            std::ranges::any_of(entries.subspan(i, end - i), [this](const auto& e) { return isGlass(*e.second); });
+      }
+      {
+        const Restore taker(amongGlass_, hasGlass ? &pictures : nullptr);
+        show(*entries[i].second);
+      }
+      if (i + 1 == end) endLayer(std::exchange(pictures, {}));
       aborted_ = stops(paint_);
       comeBack();
     }
     return aborted_ ? 100 : 0;
   }
 
+  void show(DisplayEntry& entry) {
+    const bool shown = !entry.isDead() && !entry.isHidden();
+    if (shown && (!(entry.record->flags & ElementFlag::HasImage) || askForTiles(view_, entry, place_))) deliver(entry);
+  }
+
   // The host that gets it may take the entry out of the list.
-  void deliver(const DisplayEntry& entry) {
+  void deliver(DisplayEntry& entry) {
     DisplayEntry own = entry;
+    const Restore listed(delivered_, &entry);
     draw(own);
   }
 
@@ -214,6 +228,22 @@ class Traversal {
     pictures_.draw(context_);
   }
 
+  void takeLooks(const DisplayEntry& entry) {
+    const bool highlighted = entry.priority & EntryFlag::Highlighted ||
+                             entry.record->flags & ElementFlag::Highlighted ||
+                             entry.clipSet->stateBits & ClipState::Highlighted;
+    const uint32_t request = overrideRequest(context_, highlighted);
+    useSymbology(context_, resolveSymbology(context_, entry.matSymb, request & state::Override));
+    context_.requestedState = request;
+  }
+
+  // Whether vector output keeps its fills until all is there that shows through them.
+  bool isGlass(const DisplayEntry& entry) {
+    if (!state_.exports.raster || !context_.fx->keepsFills() || entry.isDead() || entry.isHidden()) return false;
+    takeLooks(entry);
+    return !context_.fillTexture && lookOf(context_, Role::Area).transparent;
+  }
+
   void draw(DisplayEntry& entry, Part part = Part::All) {
     const IconLook look = part == Part::All ? iconLookOf(entry) : IconLook{};  // pictures for the host wait for none
     const IconLook last = std::exchange(lastIcon_, {});
@@ -233,11 +263,7 @@ class Traversal {
     const Restore depth(record.origin.z);
     if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
 
-    const bool highlighted = entry.priority & EntryFlag::Highlighted || record.flags & ElementFlag::Highlighted ||
-                             clipSet.stateBits & ClipState::Highlighted;
-    const uint32_t request = overrideRequest(context_, highlighted);
-    useSymbology(context_, resolveSymbology(context_, entry.matSymb, request & state::Override));
-    context_.requestedState = request;
+    takeLooks(entry);
     if (paint_.asked & paint::Export && entry.id != context_.entryGroup) { context_.requestedState |= state::NewGroup; }
 
     uint32_t* const requests = context_.pass.requests;
@@ -307,6 +333,10 @@ class Traversal {
       send(covered_);
       return true;
     }
+    if (amongGlass_ && keepsFills && !lines && seenThrough) {
+      amongGlass_->push_back(delivered_);
+      return true;
+    }
     if (keepsFills && !hidesLines)
       sendCoveredPictures(), lines ? context_.fx->sendLines() : context_.fx->beginPicture();
     if (keepsFills && !lines && seenThrough) {
@@ -350,8 +380,10 @@ class Traversal {
     }
   }
 
-  // In vector output what was deferred follows before elements of another priority.
-  void endLayer() {
+  // In vector output what was deferred follows before elements of another priority. Pictures that one sees through come
+  // when all is there that shows through them, and all glass that may lie before them.
+  void endLayer(std::span<DisplayEntry* const> amongGlass) {
+    for (DisplayEntry* const entry : amongGlass) show(*entry);
     sendCoveredPictures(), context_.fx->sendLines();
     const EntryQueue& queue = list_.queue(softSlot);
     if (queue.tail == queue.paintCursor) return;
@@ -377,6 +409,8 @@ class Traversal {
   int32_t iconPass_ = 0;
   std::span<const std::pair<double, DisplayEntry*>> entries_;  // of vector output, from behind
   const CoveredPicture* covered_ = nullptr;                    // that is sent once more
+  DisplayEntry* delivered_ = nullptr;                          // its place in the list
+  std::vector<DisplayEntry*>* amongGlass_ = nullptr;           // takes the pictures that have to wait
 };
 
 // With what follows it: its groups of faces, or its first points.

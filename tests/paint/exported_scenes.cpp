@@ -332,6 +332,44 @@ TEST(ExportedScenes, NoRimIsLeftOfWhatTheNearWallHides) {
   EXPECT_EQ(seen, 0x0000FFu);
 }
 
+// A glass screen, half of it before two plants and half behind them, and a box behind all: whichever comes first.
+TEST(ExportedScenes, PlantsLieBehindTheGlassThatIsBeforeThem) {
+  for (const bool glassFirst : {true, false}) {
+    Drawing screen(120, 90);
+    uint32_t leaves[256];
+    for (uint32_t i = 0; i < 256; ++i) leaves[i] = (i / 128 + i / 8) % 2 ? 0xFF00C000 : 0;
+    rd_defineTexture(1, nullptr, 16, 16, 1, 7, leaves);
+    rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "leaves", 0);
+    const double uv[] = {1 / 40.0, 0, 0, 0, 1 / 40.0, 0};
+    rd_setRenderTexture(1, 1, 0, uv, 2, 1);
+    const auto add = [&](uint32_t fill, uint32_t material, const std::vector<Shape>& faces) {
+      screen.element(rd_defineMatSymbExt(fill, fill, 1, 0, 0, 0, 0, 0, material), [&](RDElement* e) {
+        for (const Shape& face : faces) rd_addShape(e, 4, face.data(), 1);
+      });
+    };
+    const auto addGlass = [&] {
+      add(0x80FF0000, 0, {rectangle(2, -40, 5, 5, 60, 85), rectangle(2, 40, 60, 5, 115, 85)});
+    };
+    if (glassFirst) addGlass();
+    for (const double left : {10, 65}) add(0xFFFFFF, 1, {rectangle(2, 0, left, 10, left + 45, 80)});
+    if (!glassFirst) addGlass();
+    add(0x0000FF, 0, {rectangle(2, -60, 5, 35, 115, 65), rectangle(2, 60, 0, 0, 3, 3)});
+    const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+    rd_defineCamera(screen.view, eye, ahead, up, -60, 60, -45, 45, 1, 200, 1, 0);
+    rd_viewSmooth(screen.view, 0, 4 | 8 | 32);
+    screen.paint(), rd_paintLast(screen.view, 9, nullptr, nullptr);
+    const Picture painted = screen.picture(), exported = exportedPicture(screen, true, true);
+    if (const char* folder = std::getenv("PICTURES"))
+      painted.writePng(std::string(folder) + "/screen-painted.png"),
+          exported.writePng(std::string(folder) + "/screen-exported.png");
+    for (const int x : {30, 50, 70, 90, 112})
+      for (const int y : {20, 40, 60})
+        for (const int shift : {0, 8, 16})
+          EXPECT_NEAR(int(exported.at(x, y) >> shift & 255), int(painted.at(x, y) >> shift & 255), 20)
+              << x << ", " << y << (glassFirst ? ", the glass first" : ", the plants first");
+  }
+}
+
 // To cut each face at all others would take seconds.
 TEST(ExportedScenes, AHeapOfGlassWhoseFacesReachThroughEachOther) {
   Drawing heap(240, 180);
