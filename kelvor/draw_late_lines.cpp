@@ -38,6 +38,12 @@ kelvor::LineLook RDKelvor::lineLook() const {
 
 // The number of the look that hidden parts of these lines have.
 uint32_t RDKelvor::hiddenLook() {
+  if (!view_.linesWait && isWide()) {
+    // Transparent lines have left their depths: one whose middle lies under another is seen beside that.
+    kelvor::LineLook look = lineLook();
+    look.asksPixels = true;
+    return late_.use(look);
+  }
   if (!hiddenLines.width) return LateLines::noLook;
   const Restore state(draw_.state);
   setColourTerms(hiddenLines.colour);
@@ -323,7 +329,7 @@ void RDKelvor::paintLateStroke(PartsOfLine parts, Place place) {
 void RDKelvor::useState(const kelvor::LineLook& look) {
   draw_ = {};
   draw_.state = look.state;
-  draw_.state.depthTestOffset = 258;  // they have been tested
+  if (!look.asksPixels) draw_.state.depthTestOffset = 258;  // they have been tested
   limitTo(look.area);
   featureWord_ = look.features;
 }

@@ -23,7 +23,8 @@ struct LineLook {
   int width = 1;
   uint32_t pattern = 0;  // 0: solid
   int patternScale = 1;
-  ClipAreas::Area area;  // outside of which they do not show, or null
+  ClipAreas::Area area;     // outside of which they do not show, or null
+  bool asksPixels = false;  // each by its depth, where the middle of the line does not answer for all
   bool operator==(const LineLook&) const = default;
 };
 

@@ -245,6 +245,20 @@ TEST(WideLines, GapsStayFreeInEveryPass) {
   EXPECT_EQ(s.depthAt(12, 8), Painter::empty);
 }
 
+// Its middle is hidden, its side is not.
+TEST(WideLines, TransparentOnesAreSeenBesideANearerOne) {
+  Scene s(32, 16);
+  const std::vector<Vec3f> far = {{8, 2, -0.5f}, {8, 14, -0.5f}}, near = {{10, 2, -0.2f}, {10, 14, -0.2f}};
+  s.kelvor->look().width = 6;
+  s.kelvor->beginDepthOnlyPass(), s.line(far), s.line(near);
+  s.kelvor->beginEqualDepthBlendPass(), s.kelvor->look().blends = true;
+  s.setColor(1, 0, 0, 0.5f), s.line(far);
+  s.setColor(0, 0, 1, 0.5f), s.line(near);
+  s.kelvor->beginSoftPass();
+  EXPECT_EQ(s.at(6, 8) & 0xFFFFFF, 0xFF8080u);
+  EXPECT_EQ(s.at(9, 8) & 0xFFFFFF, 0x8080FFu);
+}
+
 TEST(WideLines, InPerspectiveTheyStopInFrontOfTheEye) {
   Scene s(64, 48);
   s.perspective(1, 0.75f, 0.1f, 100);
