@@ -102,7 +102,8 @@ struct LookMaker {
 
   void edge() {
     resolveEdgeColour(context, look.colour, look.hiddenColour);
-    look.width = view.edge.width, look.style = view.edge.style;
+    // What is highlighted without its fills shows edges in every display.
+    look.width = context.edgesOn ? view.edge.width : lineWidth(), look.style = view.edge.style;
     look.ownColours =
         !((context.edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
           has(symb::Blank) || overridden);

@@ -111,6 +111,19 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   EXPECT_EQ(scene.at(50, 10), seenGreen);
 }
 
+// Else what a click selects would vanish.
+TEST(Passes, HighlightsWithoutFillsLeaveTheOutlineInEveryDisplay) {
+  const float bright[] = {0, 1, 0};
+  for (void (*const display)(RDView*, int32_t, uint32_t) : {rd_viewWireframe, rd_viewSmooth, rd_viewPhong}) {
+    Scene scene;
+    display(scene.view, 0, display == rd_viewPhong ? 0x80000000 : 0);
+    rd_setHighlightMode(scene.view, 0, 1, bright, bright);
+    rd_highlightElement(scene.square(red, 10, 10, 20), 1);
+    EXPECT_EQ(scene.paint().count(seenGreen), 80u);
+    EXPECT_EQ(scene.at(20, 20), seenWhite);
+  }
+}
+
 TEST(Passes, HiddenEdgesOfGlassKeepTheirColour) {
   const double points[] = {4, 4, 0, 34, 4, 0, 4, 34, 0, 34, 34, 0, 12, 12, 9, 42, 12, 9, 12, 42, 9, 42, 42, 9};
   const int32_t faces[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
