@@ -25,7 +25,7 @@ RD_API void rd_addIndexPolys(RDElement* element, int32_t polygon_size, int32_t i
                              const int32_t* position_indices, const int32_t* normal_indices,
                              const int32_t* texture_or_color_indices, const double* positions, const double* normals,
                              const double* texture_coordinates, const float* colors);
-/* Without indices, each `polygon_size` points in turn are a polygon. */
+/* With an index count of 0 each `polygon_size` points in turn are a polygon. */
 RD_API void rd_addPolys(RDElement* element, int32_t polygon_size, int32_t index_count, const int32_t* indices,
                         int32_t point_count, const double* positions, const double* normals,
                         const double* texture_coordinates, const float* colors);
