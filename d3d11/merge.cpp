@@ -78,8 +78,13 @@ void Merge::makeRoomForShadows(size_t lights) {
 void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view) {
   const size_t slice = light / lightsPerSlice, bit = light % lightsPerSlice;
   gpu::Texture* const shadows = texture(DeviceScratch::Shadows);
-  if (open_ == Layer::None || !shadows || slice >= size_t(gpu::infoOf(*shadows).slices)) return volumes.clear();
-  if (!volumes.count(*frame_, inView, view)) return;
+  const gpu::Area area = part();
+  if (open_ == Layer::None || area.width < 1 || area.height < 1 || !shadows ||
+      slice >= size_t(gpu::infoOf(*shadows).slices))
+    return volumes.clear();
+  gpu::Draw counting = inView;
+  counting.scissor = inView.scissor ? common(*inView.scissor, area) : area;
+  if (!volumes.count(*frame_, counting, view)) return;
   gpu::Draw draw;
   draw.vertex = &d3d::screen::vertex, draw.pixel = &d3d::screen::pixel, draw.count = 3;
   float colour[4] = {};
@@ -88,7 +93,7 @@ void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inVi
   if (!draw.constants[1].data) return volumes.forget();
   std::memcpy(draw.constants[1].data, colour, sizeof colour);
   draw.targets.colours[0] = {shadows, int32_t(slice)};
-  draw.viewport = part(), draw.blend = gpu::Blend::Add;
+  draw.viewport = area, draw.blend = gpu::Blend::Add;
   volumes.limitToShadow(*frame_, draw);
   device_->draw(draw);
   shadowedSlices_ = std::max(shadowedSlices_, slice + 1);

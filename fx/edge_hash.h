@@ -46,7 +46,7 @@ class EdgeHash {
       i = uint32_t(nodes_.size());
       nodes_.push_back({record, 0, 0});
     } else {
-      free_ = nodes_[i].next;
+      free_ = nodes_[i].next & ~Taken;
       nodes_[i].record = record;
     }
     Node& node = nodes_[i];
@@ -70,21 +70,21 @@ class EdgeHash {
     if (!link) return nullptr;
     const uint32_t i = *link;
     *link = nodes_[i].next;
-    nodes_[i].next = free_;
+    nodes_[i].next = free_ | Taken;
     free_ = i;
     --size_;
     return &nodes_[i].record;
   }
 
-  // Visits what is left.
+  // Visits what is left, about in the order in which it came: neighbours are near each other.
   template <class Visit>
   void forEach(Visit visit) const {
-    for (uint32_t i : buckets_)
-      for (; i != None; i = nodes_[i].next) visit(nodes_[i].record);
+    for (const Node& node : nodes_)
+      if (!(node.next & Taken)) visit(node.record);
   }
 
  private:
-  static constexpr uint32_t None = ~0u;
+  static constexpr uint32_t Taken = 1u << 31, None = Taken - 1;  // the first in the links of nodes taken out
   struct Node {
     Record record;
     uint32_t hash, next;
