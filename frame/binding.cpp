@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/area_list.h"
 #include "draw/view_record.h"
 #include "frame/binding.h"
 #include "frame/choice.h"
@@ -17,6 +18,14 @@
 
 namespace {
 
+// What a frame paints of its buffers: a tile of a page may be small.
+Rect paintedPart(const RDWindowContext& window) {
+  const Rect &tile = window.tile, all{0, 0, window.width, window.height};
+  if (window.paintsFloats() || isEmpty(tile)) return all;
+  const Rect part = around(tile, window.paintRect);
+  return intersection({part.x - tile.x, part.y - tile.y, part.w, part.h}, all);
+}
+
 // Points the back end at the planes that this frame is painted into. False without the memory for them.
 bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) {
   RDFrameBuffers& frame = *window.frame;
@@ -25,13 +34,13 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   target.width = surface.width;
   target.height = surface.height;
   const bool floats = window.paintsFloats(), whole = !floats && window.tile.w <= 0;
-  target.stencil = whole ? surface.stencil.unwritten() : surface.stencil.noted();
-  target.depth = whole ? surface.depth.unwritten() : surface.depth.noted();
+  if (!whole) surface.paint(paintedPart(window));
+  target.stencil = surface.stencil.unwritten();
+  target.depth = surface.depth.unwritten();
   if (whole && !surface.tiles.letsWait()) target.flat = &surface.flatRows;
   if (!floats) {
     target.word = surface.notedBits();
   } else {
-    surface.tiles.paint();
     wantAlpha |= window.shareAlpha != 0;
     if (!surface.allocFloatColor() || (wantAlpha && !surface.allocAlpha())) return false;
     surface.hasAlpha = wantAlpha;
@@ -40,9 +49,7 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
     frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
   }
   if (window.tile.w > 0) {
-    surface.tiles.paint();
-    kelvor.setRasterTarget(target,
-                           {window.tile.x, window.tile.y, window.pageWidth, window.pageHeight, window.paintRect});
+    kelvor.setRasterTarget(target, {window.tile, window.pageWidth, window.pageHeight, window.paintRect});
   } else {
     kelvor.setRasterTarget(target, floats ? nullptr : &surface.tiles);
   }

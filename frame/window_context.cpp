@@ -88,6 +88,11 @@ const float* RDSoftwareSurface::depthsOf(const Rect& area) const {
   return depth.unwritten();
 }
 
+void RDSoftwareSurface::paint(const Rect& area) {
+  depthsOf(area);
+  tiles.paint({area.x, area.y, area.x + area.w, area.y + area.h}), tiles.mark();
+}
+
 uint32_t* RDSoftwareSurface::wordsToFill(const Rect& area) {
   if (onDevice) onDevice->write(area);
   return words();

@@ -96,6 +96,8 @@ struct RDSoftwareSurface {
   void complete(bool allPlanes = false) const { complete(all(), allPlanes); }
   // For one who looks at the depths of an area.
   const float* depthsOf(const Rect& area) const;
+  // For one who paints in an area without a note in the tiles.
+  void paint(const Rect& area);
   // The picture as others copy it.
   HDC dc() const { return fetch(all()), complete(), memoryDC.dc(); }
   const uint32_t* bits() const { return fetch(all()), complete(), words(); }

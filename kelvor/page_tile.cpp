@@ -4,6 +4,7 @@
 #include <limits>
 #include <new>
 
+#include "base/area_list.h"
 #include "resources/tone.h"
 
 namespace kelvor {
@@ -30,19 +31,26 @@ void TilePlanes::layOut(const Rect& part, int32_t width, int32_t pageWidth, int3
 }
 
 RasterTarget TilePlanes::place(const RasterTarget& tile, const PageTile& on) {
-  // As much of the page as is painted, or lies on the tile.
-  const Rect own{on.x, on.y, tile.width, tile.height}, page{0, 0, on.pageWidth, on.pageHeight};
-  const Rect inside = intersection(own, page), &around = on.painted;
-  const int32_t left = std::min(inside.x, around.x), top = std::min(inside.y, around.y);
-  const int32_t width = std::max(inside.x + inside.w, around.x + around.w) - left;
-  const int32_t height = std::max(inside.y + inside.h, around.y + around.h) - top;
-  layOut({left, top, width, height}, width, on.pageWidth, on.pageHeight);
-  tile_ = tile, tile_.left = own.x - x_, tile_.top = own.y - y_;
-  larger_ = {};
-  moveToRaster(tile_);
-  if (Rect{left, top, width, height} == own) return tile_;
-  const size_t pixels = size_t(width) * size_t(height);
-  RasterTarget t{.width = width, .height = height, .left = left - x_, .top = top - y_};
+  const Rect whole{on.tile.x, on.tile.y, tile.width, tile.height}, page{0, 0, on.pageWidth, on.pageHeight};
+  const Rect needed = around(intersection(on.tile, page), on.painted);
+  own_ = needed == whole ? RasterTarget() : make(tile, needed);
+  const Rect& part = hasOwn() ? needed : whole;
+  layOut(part, part.w, on.pageWidth, on.pageHeight);
+  const auto place = [this](RasterTarget& t, const Rect& area) {
+    t.left = area.x - x_, t.top = area.y - y_;
+    moveToRaster(t);
+  };
+  tile_ = tile;
+  place(tile_, whole);
+  if (!hasOwn()) return tile_;
+  place(own_, part);
+  forEachRow([](const auto* of, auto* to, ptrdiff_t count) { std::copy_n(of, count, to); });
+  return own_;
+}
+
+RasterTarget TilePlanes::make(const RasterTarget& tile, const Rect& part) {
+  const size_t pixels = size_t(part.w) * size_t(part.h);
+  RasterTarget t{.width = part.w, .height = part.h};
   try {
     const auto make = [](auto& values, size_t count, auto value) { return values.assign(count, value), values.data(); };
     t.depth = make(depth_, pixels, emptyDepth);
@@ -50,24 +58,21 @@ RasterTarget TilePlanes::place(const RasterTarget& tile, const PageTile& on) {
     if (tile.word) t.word = make(word_, pixels, 0u);
     if (tile.colour) t.colour = make(colour_, 3 * pixels, 0.0f);
     if (tile.alpha) t.alpha = make(alpha_, pixels, 0.0f);
-  } catch (const std::bad_alloc&) { return tile_; }  // then lines along its border see no faces beyond
-  moveToRaster(t);
-  larger_ = t;
-  forEachRow([](const auto* of, auto* to, ptrdiff_t count) { std::copy_n(of, count, to); });
-  return larger_;
+  } catch (const std::bad_alloc&) { return {}; }  // then lines along its border see no faces beyond
+  return t;
 }
 
 template <class F>
 void TilePlanes::forEachRow(F f) const {
-  const ClipRect shared = intersection(areaOf(tile_), areaOf(larger_));
-  const auto plane = [&](auto* of, auto* larger, ptrdiff_t channels) {
-    for (int y = shared.top; of && larger && y < shared.bottom; ++y) {
+  const ClipRect shared = intersection(areaOf(tile_), areaOf(own_));
+  const auto plane = [&](auto* of, auto* own, ptrdiff_t channels) {
+    for (int y = shared.top; of && own && y < shared.bottom; ++y) {
       const auto in = [&](const RasterTarget& t) { return (ptrdiff_t(y) * t.width + shared.left) * channels; };
-      f(of + in(tile_), larger + in(larger_), (shared.right - shared.left) * channels);
+      f(of + in(tile_), own + in(own_), (shared.right - shared.left) * channels);
     }
   };
-  plane(tile_.depth, larger_.depth, 1), plane(tile_.stencil, larger_.stencil, 1);
-  plane(tile_.word, larger_.word, 1), plane(tile_.colour, larger_.colour, 3), plane(tile_.alpha, larger_.alpha, 1);
+  plane(tile_.depth, own_.depth, 1), plane(tile_.stencil, own_.stencil, 1);
+  plane(tile_.word, own_.word, 1), plane(tile_.colour, own_.colour, 3), plane(tile_.alpha, own_.alpha, 1);
 }
 
 void TilePlanes::copyToTile() const {

@@ -115,7 +115,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 
 void RDKelvor::endFrame() {
   paintLateLines(), hideAreas();
-  if (page_.hasLarger()) bands_.complete(), page_.copyToTile();
+  if (page_.hasOwn()) bands_.complete(), page_.copyToTile();
   context_ = nullptr, set_ = {};
 }
 
