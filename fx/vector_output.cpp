@@ -34,10 +34,11 @@ bool VectorSink::keepsFills() const {
   return hasDepth && !context_->exportState;
 }
 
-// Neither do wide lines and characters hide others, nor what shows them.
+// What shows others does not hide them. Areas of wide lines and characters come without the host's callbacks.
 bool VectorSink::coversLines() const {
-  return keepsLines() && context_->renderState->exports.curves && isFace(context_->look.role) &&
-         (!context_->look.transparent || showsBehind());
+  const bool covers =
+      isFace(context_->look.role) ? context_->renderState->exports.curves && keepsLines() : keepsFills();
+  return covers && (!context_->look.transparent || showsBehind());
 }
 
 // Pictures that one sees through, and all images, for these may have holes.

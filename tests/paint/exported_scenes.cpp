@@ -236,6 +236,22 @@ TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
     for (const int y : {40, 55, 65}) EXPECT_EQ(exported.at(x, y), painted.at(x, y)) << x << ", " << y;
 }
 
+// A pipe whose width is in units of the drawing, between a grid of faces and a thin line.
+TEST(ExportedScenes, AWideLineHidesTheEdgesBehindIt) {
+  Drawing wall(160, 120);
+  const double on[] = {30, 70, 5, 130, 50, 5}, pipe[] = {20, 72, 0, 140, 48, 0};
+  wall.element(rd_defineMatSymb(0xFFFFFF, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, on); });
+  wall.element(rd_defineFullMatSymb(0x0000C0, 0, 0, 0, 14, 14, 1, 0, 0, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 2, pipe); });
+  Shape grid;
+  for (int i = 0; i < 6 * 8; ++i) grid.insert(grid.end(), {10 + i % 8 * 20.0, 10 + i / 8 * 20.0, -40});
+  wall.element(rd_defineMatSymb(0x202020, 0x80D080, 1, 0),
+               [&](RDElement* e) { rd_addQuadMesh(e, 8, 48, grid.data(), nullptr, nullptr); });
+  const double eye[] = {80, 60, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(wall.view, eye, ahead, up, -80, 80, -60, 60, 1, 200, 1, 0);
+  wall.expectSameExport();
+}
+
 // A terrain whose crest hides a part of a valley, symbols there, and what comes between them and after.
 TEST(ExportedScenes, AHillHidesSymbolsAndTheLinesAmongThem) {
   Drawing terrain(160, 120);
