@@ -20,13 +20,17 @@ class LineDepths {
   void reset(int left, int top, int width, int height);
   // A segment on the raster, whose larger depths are nearer. May be called from several threads.
   void add(const Vec3f& a, const Vec3f& b);
+  // The depth of the nearest line in the pixel of a place; -INFINITY without any.
+  float nearestAt(const Vec3f& place) const {
+    const float x = std::floor(place.x + 0.5f) - float(left_), y = std::floor(place.y + 0.5f) - float(top_);
+    if (!(x >= 0 && y >= 0 && x < float(width_) && y < float(height_))) return -INFINITY;
+    return nearest_[size_t(y) * size_t(width_) + size_t(x)];
+  }
   // Whether a nearer line passes the pixel of a place on a line that rises so much from pixel to pixel.
   bool cover(const Vec3f& place, float rise) const {
-    const float x = std::floor(place.x + 0.5f) - float(left_), y = std::floor(place.y + 0.5f) - float(top_);
-    if (!(x >= 0 && y >= 0 && x < float(width_) && y < float(height_))) return false;
     constexpr float rounding = 0x1p-20f;  // of depths, as a part of them
     // Lines in one plane keep their order.
-    return nearest_[size_t(y) * size_t(width_) + size_t(x)] > place.z + 2 * rise + std::abs(place.z) * rounding;
+    return nearestAt(place) > place.z + 2 * rise + std::abs(place.z) * rounding;
   }
 
  private:

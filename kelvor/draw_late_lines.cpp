@@ -143,6 +143,7 @@ struct Search final : kelvor::Crew::Job {
   const size_t first;
   std::span<LineParts> found;
   LineDepths* depths = nullptr;  // where they count
+  const LineDepths* painted = nullptr;
   bool gathers = false;
   std::atomic<bool> lacksMemory = false;
 
@@ -154,7 +155,7 @@ struct Search final : kelvor::Crew::Job {
     LineParts& parts = found[share];
     parts.clear();
     for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i)
-      gathers ? lines.gather(lines.lines[first + i], *depths) : parts.find(lines, uint32_t(first + i), depths);
+      gathers ? lines.gather(lines.lines[first + i], *depths) : parts.find(lines, uint32_t(first + i), depths, painted);
   } catch (const std::bad_alloc&) { lacksMemory = true; }
 };
 
@@ -169,7 +170,10 @@ Corner cornerOf(const Vec3f& place, const Vec3f* colour) {
 void RDKelvor::paintLateLines() {
   pausedBefore_ = nullptr;
   if (late_.empty()) return;
-  const AtExit end([&] { late_.clear(); });
+  const AtExit end([&] {
+    if (!latePass_.equalDepth) std::swap(late_, painted_);
+    late_.clear();
+  });
   bands_.complete();
   paintLinesFrom(0);
 }
@@ -196,7 +200,7 @@ void RDKelvor::putMarginBack() {
 }
 
 std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
-  if (late_.empty() && margin_.empty()) return nullptr;
+  if (late_.empty() && painted_.empty() && margin_.empty()) return nullptr;
   std::unique_ptr<PausedLines> made;
   guarded([&] {
     if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
@@ -209,6 +213,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     hideAreas(), bands_.complete();
     picture.keepShown(target_);
     late_.shown = late_.lines.size(), picture.lines = std::move(late_);
+    picture.painted = std::exchange(painted_, {});
     picture.multiplies = latePass_.multiplies, picture.equalDepth = latePass_.equalDepth;
     picture.margin = std::exchange(margin_, {});
     made = std::move(pausedBefore_);
@@ -225,7 +230,8 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   if (!picture.putBack(target_)) return;
   if (tiles_) tiles_->paint();
   latePass_ = {picture.multiplies, picture.equalDepth};
-  late_ = std::move(picture.lines), margin_ = std::exchange(picture.margin, {});
+  late_ = std::move(picture.lines), painted_ = std::exchange(picture.painted, {});
+  margin_ = std::exchange(picture.margin, {});
   for (kelvor::LineLook& look : late_.looks) look.state.target = target_;
   pausedBefore_ = std::move(paused);
 }
@@ -259,11 +265,14 @@ std::span<const LineParts> RDKelvor::findLateLines(size_t first) {
   kelvor::Crew& crew = kelvor::Crew::ofProcess();
   const bool together = late_.lines.size() - first >= worthSharing && crew.present();
   Search search(late_, first, {lateParts_.data(), together ? lateParts_.size() : 1});
-  if (ordersLines()) {
+  const auto empty = [&](LineDepths& depths) {
     const kelvor::ClipRect part = late_.partOf(areaOf(target_), first);
-    lineDepths_.reset(part.left, part.top, part.right - part.left, part.bottom - part.top);
-    search.depths = &lineDepths_;
-  }
+    depths.reset(part.left, part.top, part.right - part.left, part.bottom - part.top);
+    return &depths;
+  };
+  if (ordersLines()) search.depths = empty(lineDepths_);
+  if (latePass_.equalDepth && !painted_.empty())
+    search.painted = empty(paintedDepths_), painted_.gatherInLayers(paintedDepths_);
   for (const bool gathers : {true, false}) {
     if (gathers && !search.depths) continue;
     search.gathers = gathers;

@@ -6,6 +6,7 @@
 
 #include "draw/edge_rule.h"
 #include "draw/pixel_way.h"
+#include "kelvor/crew.h"
 
 namespace kelvor {
 
@@ -34,11 +35,20 @@ bool LateLines::differ() const {
                              [&](const Line& l) { return l.kind & Coloured || colour(l) != colour(lines.front()); });
 }
 
-void LateLines::gather(const Line& line, LineDepths& depths) const {
+void LateLines::gather(const Line& line, LineDepths& depths, float layer) const {
   for (size_t i = 0; i + 1 < line.count && !(line.kind & Unseen); ++i) {
-    const Ends ends = endsOf(line, i);
-    depths.add(ends.from, ends.to);
+    const auto [from, to] = endsOf(line, i);
+    depths.add({from.x, from.y, from.z + layer}, {to.x, to.y, to.z + layer});
   }
+}
+
+void LateLines::gatherInLayers(LineDepths& depths) const {
+  constexpr size_t atOnce = 1000;
+  share(int((lines.size() + atOnce - 1) / atOnce), [&](int task) {
+    const size_t first = size_t(task) * atOnce;
+    for (const Line& line : std::span(lines).subspan(first, std::min(atOnce, lines.size() - first)))
+      gather(line, depths, looks[line.look].state.depthOffset);
+  });
 }
 
 ClipRect LateLines::partOf(const ClipRect& area, size_t first) const {
@@ -68,15 +78,21 @@ class Depths {
  public:
   explicit Depths(const KelvorDrawState& s) : t_(s.target), in_(intersection(s.view, areaOf(s.target))) {}
 
-  bool shows(const Vec3f& p, float offset) const {
+  bool shows(const Vec3f& p) const {
     const int x = cellOf(p.x, in_.left, in_.right), y = cellOf(p.y, in_.top, in_.bottom);
-    const float* const here = t_.depth + ptrdiff_t(y) * t_.width + x;
+    const float* const here = at(x, y);
     return edgeRule::isSeen(
-        p.z + offset, *here, [&] { return surface(here, 1, x, in_.left, in_.right, p.x); },
+        p.z, *here, [&] { return surface(here, 1, x, in_.left, in_.right, p.x); },
         [&] { return surface(here, t_.width, y, in_.top, in_.bottom, p.y); });
+  }
+  // Whether the picture has a nearer line there: not in the gaps of its dashes, nor where it was hidden.
+  bool hasNearer(const LineDepths& lines, const Vec3f& p, float rise) const {
+    return lines.cover(p, rise) &&
+           2 * *at(cellOf(p.x, in_.left, in_.right), cellOf(p.y, in_.top, in_.bottom)) > p.z + lines.nearestAt(p);
   }
 
  private:
+  const float* at(int x, int y) const { return t_.depth + ptrdiff_t(y) * t_.width + x; }
   static edgeRule::Surface surface(const float* here, ptrdiff_t step, int at, int first, int end, float place) {
     const auto rise = [=](int i) { return here[i * step] - here[(i - 1) * step]; };
     const bool hasLow = at > first, hasHigh = at + 1 < end;
@@ -92,7 +108,8 @@ class Depths {
 
 }  // namespace
 
-void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines) {
+void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines,
+                    const LineDepths* painted) {
   const LineLook& look = all.looks[line.look];
   const KelvorDrawState& s = look.state;
   const PixelWay way(all.of(line)[segment], all.of(line)[segment + 1]);
@@ -118,8 +135,10 @@ void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t 
   const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = std::abs((b.z - a.z) * perPixel);
   for (int i = 0, at = first; i < count; ++i, at += step) {
     const Vec3f place = a + (b - a) * std::clamp((float(at) - way.from) * perPixel, 0.0f, 1.0f);
-    asked_.push_back(depths.shows(place, s.depthOffset));
+    const Vec3f inLayer{place.x, place.y, place.z + s.depthOffset};
+    asked_.push_back(depths.shows(inLayer));
     if (lines) covered_.push_back(lines->cover(place, rise));
+    if (painted) painted_.push_back(depths.hasNearer(*painted, inLayer, rise));
   }
 }
 
@@ -145,6 +164,17 @@ void LineParts::findCovered() {
     if (seen_[i] == Place::Seen && covered(i)) seen_[i] = Place::Behind;
 }
 
+// Most of the pixels around have to be covered: one may miss its line, where the middle lies between two.
+void LineParts::hideBehindPainted() {
+  constexpr size_t reach = LineDepths::reach;
+  const size_t n = painted_.size();
+  for (size_t i = 0; i < n; ++i) {
+    const auto around =
+        std::span(painted_).subspan(i - std::min(i, reach), std::min(i, reach) + std::min(n - i, reach + 1));
+    if (3 * size_t(std::ranges::count(around, 1)) > 2 * around.size()) seen_[i] = Place::Hidden;
+  }
+}
+
 ClipRect areaOfPart(ClipRect area, const Vec3f& a, const Vec3f& b, float from, float to) {
   const bool flat = std::abs(b.y - a.y) - std::abs(b.x - a.x) <= 0x1p-23f;  // as it is laid on the raster
   const float start = flat ? a.x : a.y, run = flat ? b.x - a.x : b.y - a.y;
@@ -160,19 +190,20 @@ bool LineParts::isFar(std::span<const Vec3f> line) {
       line, [](const Vec3f& p) { return !(std::abs(p.x) < farthestOut && std::abs(p.y) < farthestOut); });
 }
 
-void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* lines) {
+void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* lines, const LineDepths* painted) {
   const LateLines::Line& line = all.lines[number];
   const LineLook& look = all.looks[line.look];
   const std::span<const Vec3f> at = all.of(line);
   const auto segments = uint32_t(at.size() - 1);
   const Spot start{0, 0}, end{segments - 1, 1};
-  runs_.clear(), asked_.clear(), covered_.clear(), far_ = isFar(at);
+  runs_.clear(), asked_.clear(), covered_.clear(), painted_.clear(), far_ = isFar(at);
   if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Beside, true});
-  for (uint32_t i = 0; i < segments; ++i) ask(all, line, i, lines);
+  for (uint32_t i = 0; i < segments; ++i) ask(all, line, i, lines, painted);
   const size_t n = asked_.size();
   const bool reachesOut = look.width > 1 && !far_;  // where it turns
   if (!n) return parts.push_back({number, start, end, reachesOut ? Place::Seen : Place::Beside, true});
   askNeighbours(line.kind & LateLines::Closed);
+  hideBehindPainted();
   findCovered();
   if (!far_ && std::count(seen_.begin(), seen_.end(), seen_[0]) == ptrdiff_t(n))
     return parts.push_back({number, start, end, seen_[0], true});

@@ -79,7 +79,9 @@ class LateLines {
   // `colours` may be null. Lines without colours may have `ends`, one for each segment.
   void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
            std::span<const Ends> ends = {});
-  void gather(const Line& l, LineDepths& depths) const;
+  void gather(const Line& l, LineDepths& depths, float layer = 0) const;
+  // All of them, as the depths of a picture have them.
+  void gatherInLayers(LineDepths& depths) const;
   // The part of an area in which those from one on lie.
   ClipRect partOf(const ClipRect& area, size_t first) const;
   std::span<const Vec3f> of(const Line& l) const { return {places.data() + l.first, l.count}; }
@@ -132,7 +134,9 @@ class LineParts {
 
   void clear() { parts.clear(); }
   // Looks a line up in the depths of its target, and in those of the lines when there are any.
-  void find(const LateLines& all, uint32_t line, const LineDepths* lines = nullptr);
+  // `painted`: the depths of lines that the picture has already, with those of their layers.
+  void find(const LateLines& all, uint32_t line, const LineDepths* lines = nullptr,
+            const LineDepths* painted = nullptr);
   // Whether a line leads so far out of the picture that it has to be cut.
   static bool isFar(std::span<const Vec3f> line);
   // Calls f with the parts of each line.
@@ -155,12 +159,14 @@ class LineParts {
     int first, way;  // that of the first pixel that is asked, and 1 or -1 to the next
     size_t begin;    // number of that pixel
   };
-  void ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines);
+  void ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines,
+           const LineDepths* painted);
   void askNeighbours(bool closed);
   void findCovered();
+  void hideBehindPainted();
 
   std::vector<Run> runs_;
-  std::vector<uint8_t> asked_, covered_;  // pixel by pixel: by faces, and by lines
+  std::vector<uint8_t> asked_, covered_, painted_;  // pixel by pixel: by faces, by lines that wait, and by painted ones
   std::vector<Place> seen_;
   bool far_ = false;
 };

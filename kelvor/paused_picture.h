@@ -13,7 +13,7 @@
 namespace kelvor {
 
 struct PausedPicture final : PausedLines {
-  LateLines lines;
+  LateLines lines, painted;                     // that wait, and that came before them
   bool multiplies = false, equalDepth = false;  // the pass in which they came
   KeptMargin margin;
 

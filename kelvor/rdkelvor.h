@@ -137,7 +137,7 @@ class RDKelvor : public PassState {
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
   // A paint that ran out of memory left lines, with planes and textures that may be gone.
-  void forgetLines() { late_.clear(); }
+  void forgetLines() { late_.clear(), painted_.clear(); }
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
   void keepMargin(const Rect& area, const Rect& around) override;
@@ -335,6 +335,7 @@ class RDKelvor : public PassState {
   std::vector<kelvor::LateLines::Ends> stripEnds_;
   WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
   kelvor::LateLines late_;
+  kelvor::LateLines painted_;  // those that waited before, for the edges of glass
   struct {
     bool multiplies = false, equalDepth = false;
   } latePass_;  // in which they came
@@ -342,7 +343,7 @@ class RDKelvor : public PassState {
   std::unique_ptr<PausedLines> pausedBefore_, paused_;
   kelvor::KeptMargin margin_;
   std::array<kelvor::LineParts, 32> lateParts_;
-  LineDepths lineDepths_;
+  LineDepths lineDepths_, paintedDepths_;
   std::vector<kelvor::SegmentPart> segmentParts_;  // that show
   kelvor::GlyphPlaces glyphPlaces_;
   std::vector<kelvor::PlacedGlyph> glyphs_;

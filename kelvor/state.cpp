@@ -114,7 +114,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 }
 
 void RDKelvor::endFrame() {
-  paintLateLines(), hideAreas();
+  paintLateLines(), painted_.clear(), hideAreas();
   if (page_.hasOwn()) bands_.complete(), page_.copyToTile();
   context_ = nullptr, set_ = {};
 }

@@ -143,6 +143,20 @@ TEST(Passes, HiddenEdgesOfGlassKeepTheirColour) {
     for (uint32_t x = 0; x < 50; ++x) ASSERT_EQ(pictures[1].at(x, y), pictures[0].at(x, y)) << x << ' ' << y;
 }
 
+TEST(Passes, EdgesOfGlassStayBehindThinLinesThatRunAlongBeforeThem) {
+  Scene scene;
+  rd_viewSmooth(scene.view, 0, 1);
+  scene.element(rd_defineMatSymb(red, halfRed, 1, 0), [](RDElement* e) {
+    const double pane[] = {4, 20.5, 0, 60, 20.5, 0, 60, 40, 0, 4, 40, 0};
+    rd_addShape(e, 4, pane, 1);
+  });
+  scene.element(rd_defineMatSymb(blue, 0, 1, 0), [](RDElement* e) {
+    const double line[] = {10, 20.5, -9, 50, 20.5, -9};
+    rd_addLineStrip(e, 2, line);
+  });
+  EXPECT_GE(scene.paint().count(seenBlue), 35u);
+}
+
 TEST(Passes, HiddenEdgesStayHiddenBesideTheBorderOfSomethingNearer) {
   for (const double apart : {0.75, 1.0, 1.25}) {
     Scene scene;
