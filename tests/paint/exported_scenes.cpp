@@ -407,3 +407,20 @@ TEST(ExportedScenes, AHeapOfGlassWhoseFacesReachThroughEachOther) {
   EXPECT_EQ(strays(painted, exported), 0);
   EXPECT_EQ(exported.at(120, 90), painted.at(120, 90)) << "behind the wall";
 }
+
+TEST(ExportedScenes, GlassTintsWhatIsDeliveredAfterAnIcon) {
+  Drawing rod(240, 120);
+  const double eye[] = {120, -900, 60}, left[] = {20, 60, 60}, right[] = {220, 60, 60}, ball[] = {120, 20, 60};
+  rd_defineCamera(rod.view, eye, along[1], along[2], -120, 120, -60, 60, 100, 2000, 100, 0);
+  const std::vector<uint8_t> texels(8 * 8 * 3, 200);
+  rd_defineIcon(1, nullptr, 8, 8, 0, 2, texels.data());
+  const double above[] = {120, -60, 95};
+  rod.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 1, 0, above, nullptr); });
+  rod.element(rd_defineMatSymb(0, 0x60A0FF, 1, 0),
+              [&](RDElement* e) { rd_addCone(e, along[1], along[2], left, right, 20, 20, 1); });
+  rod.element(rd_defineMatSymb(0, 0x8060FFA0, 1, 0),
+              [&](RDElement* e) { rd_addSphere(e, along[2], along[0], ball, 30, nullptr, nullptr); });
+  rd_viewSmooth(rod.view, 0, 4 | 8 | 32);
+  const Picture exported = exportedPicture(rod, true, true);
+  EXPECT_NE(exported.at(120, 60), exported.at(60, 60));
+}
