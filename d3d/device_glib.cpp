@@ -159,6 +159,10 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   placedLights_ = {};
 }
 
+void DeviceGlib::beginLaterPasses() {
+  for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letGlassPass();
+}
+
 // Lines lie behind what comes now, as far as that hides them.
 void DeviceGlib::beginSoftPass() {
   if (lineGroups_) finishDraws();

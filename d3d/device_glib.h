@@ -49,6 +49,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void scissorOn(int left, int top, int right, int bottom) override;
   void scissorOff() override;
   void applyLights(LightRecord* lights) override;
+  void beginLaterPasses() override;
   void beginSoftPass() override;
 
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;

@@ -307,7 +307,8 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
     if (!draw.targets.colours[0].texture) return;  // what shows through is hidden by no more
     part.depth.write = false, use(part, Part::Soft, has_.alike), drawPart(from, to, part);
     part = depths, use(part, Part::Depth, has_.alike);
-    if (opens_) drawPart(from, to, part);  // so that no later area breaks thin ones into dashes
+    const bool glass = glassComes_ && has_.softLines && has_.alike != Alike::Pieces;
+    if (opens_ || glass) drawPart(from, to, part);  // so that no later area breaks thin ones into dashes
   };
   if (!has_.characters && !opens_)
     return draw.blend == gpu::Blend::NoColour ? drawPart(first, last, depths) : drawLines(first, last);

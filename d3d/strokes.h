@@ -73,9 +73,11 @@ class Strokes {
   bool empty() const { return order_.empty(); }
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
-  void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(), next_ = 1; }
+  void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(), next_ = 1, glassComes_ = false; }
   // What comes after them may lie as far back as this, and goes on under soft edges.
   void letPass(float depth) { next_ = std::min(next_, depth); }
+  // So does glass, wherever it lies. Only lines in one plane may come without their depths, and change no other.
+  void letGlassPass() { has_.space || has_.faces ? void(glassComes_ = true) : letPass(0); }
   template <class Stroke>
   void add(const Stroke& stroke) {
     if (Stroke::kind != Piece::kind) pile_.forget();
@@ -164,7 +166,8 @@ class Strokes {
   } has_;
   float next_ = 1;      // how far back what comes after them may lie
   bool opens_ = false;  // in this draw soft edges leave no depth for it
-  size_t loose_ = 0;    // from where on lines may cross at different depths
+  bool glassComes_ = false;
+  size_t loose_ = 0;  // from where on lines may cross at different depths
   DepthGrid grid_;
   Pile pile_;
 };

@@ -80,6 +80,8 @@ class RDGlib {
   virtual void beginOwnDepth() {}
   virtual void endOwnDepth() {}
 
+  // See-through areas follow: they are to show under the soft edges of lines that were drawn.
+  virtual void beginLaterPasses() {}
   virtual void beginSoftPass() {}
   virtual void beginMultiplyPass() {}
   virtual void beginDepthOnlyPass() {}

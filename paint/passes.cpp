@@ -37,6 +37,7 @@ int32_t paintSlots(const Paint& paint, LightSteps light) {
   if (list.queue(1).head || list.queue(2).head || list.queue(3).head) list.shownIn(view).glass = true;
   int32_t status = 0;
 
+  if (list.queue(1).head || list.queue(2).head) glib.beginLaterPasses();
   glib.depthTestNormal();
   setDepthState(context, true, true);
   if (list.queue(1).head) {
