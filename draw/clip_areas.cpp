@@ -9,7 +9,8 @@ ClipPlace placeOnScreen(std::span<const Vec2f> corners) {
   Vec2f low = corners[0], high = low;
   for (const Vec2f& p : corners)
     for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
-  if (!(std::min(low.x, low.y) > -most && std::max(high.x, high.y) < most)) return {};
+  // The first corner may be no number in one direction alone.
+  if (!(low.x > -most && low.y > -most && high.x < most && high.y < most)) return {};
   const auto first = [](float v) { return int32_t(std::ceil(v - rounding)); };
   const int32_t x = first(low.x), y = first(low.y);
   const ClipPlace box{{x, y, first(high.x) - x, first(high.y) - y}, true};
