@@ -90,6 +90,16 @@ struct Drawing : BoundView {
   }
 };
 
+// Material 1: leaves with gaps between them.
+void defineLeaves() {
+  uint32_t leaves[256];
+  for (uint32_t i = 0; i < 256; ++i) leaves[i] = (i / 128 + i / 8) % 2 ? 0xFF00C000 : 0;
+  rd_defineTexture(1, nullptr, 16, 16, 1, 7, leaves);
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "leaves", 0);
+  const double uv[] = {1 / 40.0, 0, 0, 0, 1 / 40.0, 0};
+  rd_setRenderTexture(1, 1, 0, uv, 2, 1);
+}
+
 }  // namespace
 
 TEST(ExportedScenes, AHouseUnderASectionPlane) {
@@ -212,12 +222,7 @@ TEST(ExportedScenes, APictureWithHolesStaysBehindTheNearWall) {
   const Shape far = rectangle(2, -40, 10, 10, 110, 80), near = rectangle(2, 40, 10, 10, 60, 80);
   alcove.element(rd_defineMatSymb(0x0000FF, 0x0000FF, 1, 0),
                  [&](RDElement* e) { rd_addShape(e, 4, far.data(), 1), rd_addShape(e, 4, near.data(), 1); });
-  uint32_t leaves[256];
-  for (uint32_t i = 0; i < 256; ++i) leaves[i] = (i / 128 + i / 8) % 2 ? 0xFF00C000 : 0;
-  rd_defineTexture(1, nullptr, 16, 16, 1, 7, leaves);
-  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "leaves", 0);
-  const double uv[] = {1 / 40.0, 0, 0, 0, 1 / 40.0, 0};
-  rd_setRenderTexture(1, 1, 0, uv, 2, 1);
+  defineLeaves();
   const Shape plant = rectangle(2, 0, 20, 20, 100, 70);
   alcove.element(rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, 1),
                  [&](RDElement* e) { rd_addShape(e, 4, plant.data(), 1); });
@@ -352,12 +357,7 @@ TEST(ExportedScenes, NoRimIsLeftOfWhatTheNearWallHides) {
 TEST(ExportedScenes, PlantsLieBehindTheGlassThatIsBeforeThem) {
   for (const bool glassFirst : {true, false}) {
     Drawing screen(120, 90);
-    uint32_t leaves[256];
-    for (uint32_t i = 0; i < 256; ++i) leaves[i] = (i / 128 + i / 8) % 2 ? 0xFF00C000 : 0;
-    rd_defineTexture(1, nullptr, 16, 16, 1, 7, leaves);
-    rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "leaves", 0);
-    const double uv[] = {1 / 40.0, 0, 0, 0, 1 / 40.0, 0};
-    rd_setRenderTexture(1, 1, 0, uv, 2, 1);
+    defineLeaves();
     const auto add = [&](uint32_t fill, uint32_t material, const std::vector<Shape>& faces) {
       screen.element(rd_defineMatSymbExt(fill, fill, 1, 0, 0, 0, 0, 0, material), [&](RDElement* e) {
         for (const Shape& face : faces) rd_addShape(e, 4, face.data(), 1);
