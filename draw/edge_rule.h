@@ -29,6 +29,7 @@ constexpr float pixelsOfRise = 1;     // with less, lines on their own faces hav
 constexpr float pixelsOfBend = 2;     // how many times steeper a surface gets from pixel to pixel, as at round contours
 constexpr float rounding = 0x1p-21f;  // of depths, as a part of them
 constexpr int margin = 16;            // pixels around a part of a picture in which its lines, up to 25 wide, ask
+constexpr int marginOverGlass = 3;    // the same in displays without edges, where each pixel of a wide line asks
 
 // Along a column or a row: how the depths rise from pixel to pixel around one, and how far beside it the place lies, at
 // most half a pixel. Larger depths are nearer to the eye.

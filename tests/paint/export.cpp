@@ -647,6 +647,8 @@ TEST(Plot, TilesShowWhatTheWholePageDoes) {
               if (i % 2) return rd_addCone(e, x, y, foot, top, 5, 3, 1);
               rd_beginSweepExtrude(e, rise, nullptr, 1, 1), rd_addShape(e, 4, base, 1), rd_endSweep(e);
             });
+            const double glass[] = {a, b, 15, a + 30, b, 7, a + 30, b + 24, 1, a, b + 24, 9};
+            scene.element(rd_defineMatSymb(0x80, 0xA080FF80, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, glass, 1); });
           }
           return pageOf(scene.view, width, height, w, h);
         };
