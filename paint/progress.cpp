@@ -159,8 +159,12 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
 
 int32_t marginOf(RDView& view) {
   if (anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); })) return edgeRule::margin;
+  return view.windowContext->isSoftened() ? besideSoft : 0;
+}
+
+int32_t marginOfTile(RDView& view) {
   const bool hasDepth = anyPlace(view, [](RDView& place) { return !place.renderState.view2d; });
-  return (hasDepth ? edgeRule::marginOverGlass : 0) + (view.windowContext->isSoftened() ? besideSoft : 0);
+  return marginOf(view) + (hasDepth ? edgeRule::marginOverGlass : 0);
 }
 
 void beginAnew(RDView& view) {
