@@ -35,21 +35,25 @@ void refer(DisplayEntry& entry, ElementRecord& record) {
   record.cache->listed = true;
 }
 
-// Where an entry belongs in a sorted slot.
-int32_t sortKeyOf(RDView& view, const DisplayEntry& entry) {
+constexpr double depthSteps = 16776707.0;  // from the far side of a view to the near one
+
+// Where an entry belongs in a sorted slot: in one that lasts, however plans are looked at later.
+int32_t sortKeyOf(RDView& view, const DisplayEntry& entry, bool lasts) {
   const ElementRecord& record = *entry.record;
+  const ViewDefinition& def = view.renderState.def;
   const bool hasDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
   if (view.renderState.view2d) {
     const double z = hasDepth ? entry.value() : record.origin.z;
-    return clampedKey(z + entry.clipSet->transform.translation.z + entry.clipSet->depthOffset);
+    const double layer = z + entry.clipSet->transform.translation.z + entry.clipSet->depthOffset;
+    if (lasts) return clampedKey(layer);
+    return clampedKey((layer - def.origin.z) * def.rows[2].z / (double(def.far) - def.near) * depthSteps);
   }
   constexpr int64_t apart = 0x7fff01;  // elements with a priority lie before and behind all others
   if (const int64_t priority = view.drawContext.depthOffset; priority != 0)
     return clampedKey(static_cast<double>(priority < 0 ? priority - apart : priority + apart));
   view.drawContext.prepareElement(entry.clipSet, &record.origin.x);
-  const ViewDefinition& def = view.renderState.def;
   const double z = view.drawContext.placement.originView.z + (hasDepth ? entry.value() : 0);
-  return clampedKey((z / (double(def.far) - def.near) + 0.5) * 16776707.0);
+  return clampedKey((z / (double(def.far) - def.near) + 0.5) * depthSteps);
 }
 
 }  // namespace
@@ -231,7 +235,7 @@ void EntrySlots::insertAfter(DisplayEntry* previous, DisplayEntry* first, Displa
 
 // The entry that a run goes behind, null for the head: the last one with its key or the next smaller one.
 DisplayEntry* EntrySlots::sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last) {
-  const int32_t key = sortKeyOf(view, *first);
+  const int32_t key = sortKeyOf(view, *first, currentSlot == 0);
   for (DisplayEntry* entry = first;; entry = entry->queueNext) {
     entry->sortKey = key;
     if (entry == last) break;

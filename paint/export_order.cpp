@@ -129,7 +129,8 @@ Place placeOf(RDView& view, DisplayEntry& entry) {
   if (ownDepth) origin.z = entry.value();
   if (view.renderState.view2d) {
     const double layer = origin.z + clipSet.transform.translation.z + clipSet.depthOffset;
-    return {std::isfinite(layer) ? layer : 0, &entry, {}};
+    const double towardsEye = layer * view.renderState.def.rows[2].z;
+    return {std::isfinite(towardsEye) ? towardsEye : 0, &entry, {}};
   }
   if (record.is2d()) origin.z += clipSet.depthOffset;
   view.drawContext.prepareElement(&clipSet, &origin.x);

@@ -364,8 +364,8 @@ TEST(Export, MeshesKeepTheirColours) {
 }
 
 TEST(Export, DeliversWhatLiesBehindFirst) {
-  enum { Layers, Depths, Plan, Sorted };
-  for (const int how : {Layers, Depths, Plan, Sorted}) {
+  enum { Layers, Depths, Plan, PlanFromBelow, Sorted };
+  for (const int how : {Layers, Depths, Plan, PlanFromBelow, Sorted}) {
     Scene scene;
     rd_setDispListAttributes(scene.view, how == Sorted);
     const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
@@ -376,15 +376,16 @@ TEST(Export, DeliversWhatLiesBehindFirst) {
       scene.square(red, 5, 5, 20, how == Layers ? 0 : layer);
     };
     for (const int layer : {0, 3, 0, -5, 3, -1}) square(layer);
-    if (how == Sorted) {  // and now seen from the other side
+    const bool turned = how >= PlanFromBelow;
+    if (turned) {  // and now seen from the other side
       const double q0[] = {64, 0, 10}, q1[] = {0, 0, 10}, q2[] = {64, 48, 10}, q3[] = {64, 0, -10};
-      rd_defineFrustum(scene.view, q0, q1, q2, q3, 1);
+      how == Sorted ? rd_defineFrustum(scene.view, q0, q1, q2, q3, 1) : rd_defineFrustum2d(scene.view, q0, q1, q2, q3);
     }
     std::ostringstream out;
     ASSERT_EQ(exportTo(out, scene.view), 0);
     std::string order;
     for (size_t at = 0; (at = out.str().find("\np", at)) != std::string::npos; at += 2) order += out.str()[at + 2];
-    EXPECT_EQ(order, how == Sorted ? "251364" : "461325") << how;
+    EXPECT_EQ(order, turned ? "251364" : "461325") << how;
   }
 }
 
