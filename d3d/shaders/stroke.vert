@@ -21,7 +21,7 @@ void placeThin(Thin w, int corner) {
   const float u = float(w.along) + ((w.flags & Back) != 0 ? -k : k);
   const float middle =
       isSmooth ? w.m + k * w.dm : float(w.across) + turn * ((float(w.error) + k * float(w.slope)) / float(w.full) - 0.5);
-  const bool isWhole = !areThin || !deepAlone;  // else without soft edges
+  const bool isWhole = !areThin || !deepAlone || (w.flags & Whole) != 0;  // else without soft edges
   const float v = middle + (corner == 1 || corner == 2 ? 1 : -1) * (isSmooth && isWhole ? 1.05 : 0.55);
   gl_Position = onScreen(((w.flags & AlongX) != 0 ? vec2(u, v) : vec2(v, u)) + 0.5, w.z + k * w.dz);
   outColour = mix(colourOf(w.from), colourOf(w.to), n > 1 ? k / (n - 1) : 0);

@@ -300,6 +300,35 @@ TEST(Paint, BlanksAndWhitesOut) {
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
 }
 
+TEST(Paint, WhiteOutsLeaveNothingOfLinesAtSeveralDepths) {
+  Scene scene;
+  for (const double z : {0.0, 1.0}) {
+    const double line[] = {3, 5 + 9 * z, z, 60, 20 + 9 * z, z};
+    scene.element(rd_defineMatSymb(blue, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  }
+  scene.paint();
+  rd_whiteOut(scene.view, 9);
+  EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
+}
+
+// Wherever glass was assigned, it shows through what lies before it, also where less than a unit is between them.
+TEST(Paint, GlassOfPlansIsSeenFromBothSides) {
+  for (const bool below : {false, true}) {
+    const double left = below ? 64 : 0, right = 64 - left, back = below ? 10 : -10;
+    const double p0[] = {left, 0, back}, p1[] = {right, 0, back}, p2[] = {left, 48, back}, near[] = {left, 0, -back};
+    const auto painted = [&](std::initializer_list<double> depths) {
+      Scene scene;
+      rd_defineFrustum2d(scene.view, p0, p1, p2, near);
+      for (const double z : depths) scene.square(z > 0 ? halfRed : 0x8000FF00, 20, 20, 20, z);
+      rd_paintFrame(scene.view, 9, nullptr, nullptr);
+      return scene.picture();
+    };
+    const Picture both = painted({0, 0.5});
+    EXPECT_TRUE(samePicture(painted({0.5, 0}), both, 0)) << below;
+    EXPECT_GT(both.differences(painted({below ? 0 : 0.5})), 300u) << below;
+  }
+}
+
 // List attribute 0x200: later elements cover earlier ones, wherever they lie.
 TEST(Paint, WithoutDepthElementsLieInTheirOrder) {
   for (const uint32_t attributes : {0, 0x200}) {
