@@ -1,5 +1,7 @@
 #include "geometry/curves/draw_polyline.h"
 
+#include <algorithm>
+
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "draw/rdfx.h"
@@ -73,7 +75,10 @@ void drawInView(RDDrawContext& context, const PointArray& points, uint32_t joinW
 // A line without length is a dot, as long as it is wide, or its caps alone. False when it has a length, or is too thin.
 bool drawDot(RDDrawContext& context, const PointArray& points) {
   const MatSymb* const s = context.symbology;
-  if (points.size() != 2 || !(points[0] == points[1]) || !s || context.lineMethod == 1) return false;
+  const bool hasLength = points.visit([n = points.size()](const auto* p) {
+    return std::any_of(p + 1, p + n, [&](const auto& other) { return !(other == *p); });
+  });
+  if (hasLength || !s || context.lineMethod == 1) return false;
   const bool worldWidth = s->flags & symb::WorldWidth;
   if (context.vectorMode && !worldWidth) return false;
   const RDRenderState& view = *context.renderState;

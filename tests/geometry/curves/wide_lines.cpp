@@ -241,13 +241,13 @@ TEST(Lines, AreWholeWithFinishesWhereTheirPlanePassesCloseToTheEye) {
 }
 
 TEST(Lines, WithoutLengthAreDots) {
-  const double line[] = {20.5, 20.5, 0, 20.5, 20.5, 0};
+  const double line[] = {20.5, 20.5, 0, 20.5, 20.5, 0, 20.5, 20.5, 0};
   rd_defineLineFinishes(14, 4, 4, 1);  // round
   const RDMatSymb* const symbologies[] = {rd_defineMatSymb(0, 0, 9, 0), rd_defineMatSymbExt(0, 0, 9, 0, 0, 0, 0, 14, 0),
                                           rd_defineMatSymbExt(0, 0, 0, 0, 9, 9, 1, 0, 0)};
-  for (const RDMatSymb* symbology : symbologies) {
+  for (int32_t i = 0; i < 6; ++i) {
     BoundView bound;
-    bound.element(symbology, [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    bound.element(symbologies[i / 2], [&](RDElement* e) { rd_addLineStrip(e, 2 + i % 2, line); });
     const Picture picture = bound.paint();
     for (const auto& [x, y] : {std::pair(17, 20), {23, 20}, {20, 17}, {20, 23}}) EXPECT_LT(picture.at(x, y), 0x808080u);
     EXPECT_LT(picture.pixels.size() - picture.count(0xFFFFFF), 130u);
