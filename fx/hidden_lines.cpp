@@ -266,8 +266,8 @@ void HiddenLines::dropDrawn(size_t looks) {
       const double size = part.to - part.from, steps = std::ceil(size / LineMarks::apart);
       for (double i = 0; i < steps; ++i) {
         const Part step{part.from + size * i / steps, part.from + size * (i + 1) / steps};
-        marks.push_back({onPage(c.a) + along * float((step.from + step.to) / 2 - c.from), along, looks});
-        if (!drawn_.hasLike(marks.back())) found_.push_back(step);
+        const LineMarks::Mark mark{onPage(c.a) + along * float((step.from + step.to) / 2 - c.from), along, looks};
+        if (!drawn_.hasLike(mark)) marks.push_back(mark), found_.push_back(step);
       }
     });
   }

@@ -97,6 +97,7 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
   const uint32_t opacity = context.symbology ? context.symbology->lineColor & 0xFF000000 : 0;
   context.use(Role::Line);
   if (!context.look.ownColours) colors = nullptr;
+  const bool cuts = context.displayContext->clipPathMode();
   for (size_t i = 0; i < points.size(); ++i) {
     const Vec3f p = to<float>(points[i]);
     const float depth = -(dot(placement.rotation[2], p) + placement.originView.z);
@@ -107,8 +108,15 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
       own.line = own.fill = opacity | uint32_t(c[2]) << 16 | uint32_t(c[1]) << 8 | c[0];
       own.width = 1;
     }
-    clipContoursToView(context, EllipseRegion(p, across * scale, up * scale).outline(), PathMode::Outline,
-                       view.exports.polygons, 1, colors ? &own : nullptr);
+    const ExportLooks* const looks = colors ? &own : nullptr;
+    const Vec3f middle = placement.toView(p);
+    const float size = radius * scale / view.pixelsPerUnit[0];
+    if (!cuts &&
+        std::ranges::all_of(view.savedPlanes, [&](const Plane& side) { return distance(side, middle) > size; }))
+      sendWholeDisc(context, middle, radius, looks);
+    else
+      clipContoursToView(context, EllipseRegion(p, across * scale, up * scale).outline(), PathMode::Outline,
+                         view.exports.polygons, 1, looks);
     noteSentArea(context, [&] {
       const AtExit faces([&] { context.fx->setLineState(false), context.fx->setTransformPoints(0); });
       context.fx->setLineState(true), context.fx->setTransformPoints(1);

@@ -163,6 +163,21 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
   sendSeen(context, outline, mode, send, tolerance, looks);
 }
 
+void sendWholeDisc(RDDrawContext& context, const Vec3f& middle, float radius, const ExportLooks* looks) {
+  constexpr float bow = 0.5522848f;  // of the cubic that comes nearest to a quarter of a circle
+  constexpr uint8_t ops[] = {'m', 'c', 'c', 'c', 'c', 'h'};
+  constexpr Vec2f circle[] = {{1, 0},     {1, bow},   {bow, 1}, {0, 1},    {-bow, 1}, {-1, bow}, {-1, 0},
+                              {-1, -bow}, {-bow, -1}, {0, -1},  {bow, -1}, {1, -bow}, {1, 0}};
+  const ExportCallbacks& exports = context.renderState->exports;
+  if (!exports.polygons) return;
+  Vec2f at;
+  projectPointsToPixels2d(context, 1, &middle, &at);
+  std::array<Vec2f, std::size(circle)> points;
+  std::ranges::transform(circle, points.begin(), [&](Vec2f p) { return at + p * radius; });
+  looks ? exports.send(*looks) : context.use(Role::Stroke);
+  exports.polygons(int32_t(std::size(ops)), ops, &points[0].x, int32_t(context.entryGroup));
+}
+
 // Whether parts of a surface turn away from the eye, and others do not: its outline encloses these twice.
 static bool foldsOver(const RDDrawContext& context, const PointArray& points, std::span<const uint16_t> triangles) {
   const thinning::ToView<Vec3f> toView(context.placement);
