@@ -26,14 +26,17 @@ class SharedCorners {
   static constexpr size_t most = 0xFFFF;  // that 16 bits can number
 
   void share(std::span<const Vec3f> corners) {
-    places_.clear(), numbers_.clear();
+    places_.resize(corners.size()), numbers_.resize(corners.size());
     latest_.assign(size_t(1) << bits, 0);
+    Vec3f* const places = places_.data();
+    uint16_t *const latest = latest_.data(), *next = numbers_.data();
+    size_t count = 0;
     for (const Vec3f& corner : corners) {
-      uint16_t& number = latest_[slotOf(corner)];
-      if (number >= places_.size() || places_[number] != corner)
-        number = uint16_t(places_.size()), places_.push_back(corner);
-      numbers_.push_back(number);
+      uint16_t& number = latest[slotOf(corner)];
+      if (number >= count || places[number] != corner) places[number = uint16_t(count++)] = corner;
+      *next++ = number;
     }
+    places_.resize(count);
   }
   const std::vector<Vec3f>& places() const { return places_; }
   const std::vector<uint16_t>& numbers() const { return numbers_; }

@@ -94,7 +94,8 @@ void PageCells::place(std::span<const Fill> fills) {
 }
 
 std::span<const PageCells::Cell> PageCells::cellsOf(Tile& tile, std::span<const Fill> fills) {
-  std::vector<Cell>& cells = tile.painted > 0 ? tile.cells : once_;
+  // Those of a crowd take long to paint again.
+  std::vector<Cell>& cells = tile.painted > 0 || tile.fills.size() > size_t(pitch) * pitch ? tile.cells : once_;
   if (tile.painted == 0 || cells.empty()) cells.assign(size_t(pitch) * pitch, {}), tile.painted = 0;
   for (const uint32_t i : newFills(tile, fills)) paint(tile, fills, i, cells);
   tile.painted = tile.fills.size();

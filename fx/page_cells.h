@@ -31,7 +31,7 @@ class PageCells {
     int32_t x = 0, y = 0;         // of its first cell
     std::vector<uint32_t> fills;  // that may reach into it or the cells around, in their order
     std::vector<uint32_t> thin;   // that do so, but reach the middle of no cell
-    std::vector<Cell> cells;      // with those around; none before it is asked for again
+    std::vector<Cell> cells;      // with those around; as a rule none before it is asked for again
     size_t painted = 0;           // fills that they showed the last time
     size_t crowd = 1024;          // more fills than that are worth a search for hidden ones
   };

@@ -113,6 +113,7 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
       // What lies in the far plane is still seen.
       const float offset =
           dot(plane.normal, plane.point) * (&plane == &context.renderState->savedPlanes[5] ? 1.0000001f : 1);
+      if (contours.liesBefore(plane.normal, offset)) continue;
       contours.takeContours(contours.clipToPlane(closed, plane.normal, offset).front);
       if (contours.contours.empty()) return true;
     }

@@ -22,6 +22,17 @@ class Clipper {
   Clipper(RegionTessellator& contours, Vec3f normal, float offset)
       : contours_(contours), normal_(normal), offset_(offset), near_(std::sqrt(contours.tolerance)) {}
 
+  // Where all points of some pieces lie, unless weights let a curve leave them; 0 when that is nowhere in common.
+  int commonSide(std::span<const ContourRecord> pieces) const {
+    const int side = sideOf(height(pieces[0].first()));
+    const auto lies = [&](const ContourRecord& piece) {
+      return std::all_of(piece.points, piece.points + piece.count,
+                         [&](Vec3f p) { return sideOf(height(p)) == side; }) &&
+             (!piece.weights || std::all_of(piece.weights, piece.weights + piece.count, [](float w) { return w > 0; }));
+    };
+    return side && std::ranges::all_of(pieces, lies) ? side : 0;
+  }
+
   // Along the loop; those that only touch the plane stay whole. None for a loop that lies in the plane.
   std::vector<Run> cut(ContourList::Loop loop, bool closed) {
     if (const int side = commonSide(loop)) return {{side, {loop.begin(), loop.end()}}};
@@ -63,17 +74,6 @@ class Clipper {
 
   float height(Vec3f p) const { return dot(normal_, p) - offset_; }
   int sideOf(float h) const { return h > near_ ? 1 : h < -near_ ? -1 : 0; }
-
-  // Where all points lie, unless weights let a curve leave them; 0 when that is nowhere in common.
-  int commonSide(ContourList::Loop loop) const {
-    const int side = sideOf(height(loop[0].first()));
-    const auto lies = [&](const ContourRecord& piece) {
-      return std::all_of(piece.points, piece.points + piece.count,
-                         [&](Vec3f p) { return sideOf(height(p)) == side; }) &&
-             (!piece.weights || std::all_of(piece.weights, piece.weights + piece.count, [](float w) { return w > 0; }));
-    };
-    return side && std::ranges::all_of(loop, lies) ? side : 0;
-  }
 
   void addPiece(const ContourRecord& piece) { piece.isCurve() ? addCurve(piece) : addLine(piece); }
 
@@ -185,6 +185,11 @@ class Closer {
 };
 
 }  // namespace
+
+bool RegionTessellator::liesBefore(Vec3f normal, float offset) {
+  computeBounds();
+  return !contours.empty() && Clipper(*this, normal, offset).commonSide({contours.begin(), contours.end()}) > 0;
+}
 
 RegionTessellator::Sides RegionTessellator::clipToPlane(bool closed, Vec3f normal, float offset) {
   computeBounds();

@@ -141,6 +141,8 @@ class RegionTessellator {
     ContourList front, back;
   };
   Sides clipToPlane(bool closed, Vec3f normal, float offset);
+  // Whether all lies in front of it: then there is nothing to clip.
+  bool liesBefore(Vec3f normal, float offset);
   // Sorts loops by their id, and each before those of its id that lie in it.
   void orderLoops(ContourList& list) const;
   // The same, and outer loops run counter-clockwise in the plane then, holes clockwise.
