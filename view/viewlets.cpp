@@ -23,6 +23,10 @@ void takePage(const RDRenderState& state, RDRenderState& inner) {
   std::copy_n(state.plotInverse, 4, inner.plotInverse);
   inner.plotScale = state.plotScale;
   inner.plotBound = state.plotBound;
+  if (inner.backgroundKind & 1) {
+    std::copy_n(state.background, 4, inner.background);
+    inner.backgroundKind = state.backgroundKind | 1;
+  }
 }
 
 // Places one viewlet; false when its origin is not in front of the view.
@@ -131,14 +135,10 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   inner.viewport = {0, 0, referenceWidth, referenceWidth};
   inner.pixelsPerUnit[0] = inner.pixelsPerUnit[1] = 1.0f;
 
+  inner.backgroundKind = 1;
+  if (background) setBackground(inner, background);
   takePage(state, inner);
   if (inner.listAttributes & ListBit::Unset) inner.listAttributes = state.listAttributes;
-  if (background) {
-    setBackground(inner, background);
-  } else {
-    setBackground(inner, state.background);
-    inner.backgroundKind = state.backgroundKind | 1;
-  }
   attachTo(*viewlet, view);
   if (moves) view->windowContext->shown.stale.add(state.viewport);  // where it was, too
 

@@ -131,6 +131,16 @@ TEST(Viewlets, ShowWhatLiesBehindThemWithoutABackground) {
   EXPECT_EQ(picture.at(40, 18), seenBlue);
 }
 
+TEST(Viewlets, WithoutABackgroundHaveThePaperOfTheirView) {
+  WithViewlet scene;
+  scene.squareInside(red, 0, 0, 5);
+  ASSERT_EQ(scene.attach(), 0);
+  rd_viewRasterHLine(scene.viewlet, 0, 0);
+  const float paper[] = {0, 0, 1};
+  rd_defineBGColor(scene.view, paper);
+  EXPECT_EQ(scene.paint().at(24, 30), seenBlue);
+}
+
 TEST(Viewlets, GetTheirBackgroundAfterAStoppedPaint) {
   WithViewlet scene;
   const float paper[] = {0, 1, 0};
