@@ -71,20 +71,13 @@ bool drawsFilledOutline(const RDDrawContext& context, bool strict) {
 
 void setAll(PassSwitches& p, int32_t word) { p.text = p.fill = p.outline = p.line = word; }
 
-// Vector output sends everything in one pass; but in drawings without depth text lies over everything else.
+// Vector output sends everything in one pass.
 void choosePartsForHost(const RDDrawContext& context, bool strict, PassSwitches& p) {
   const RDRenderState& view = *context.renderState;
+  const Transparency codes = transparencyCodes(context, fillMaterial(context, strict));
   // What is too transparent to hide lines gets no paper.
-  if (view.hiddenLineFill && transparencyCodes(context, fillMaterial(context, strict)).fillAlpha < invisible)
-    p.fill = 0;
-  if (!context.flatDrawing || context.stencilDrawState || context.symbology->flags & symb::Blank) return;
-  if (context.deferredPass) {
-    setAll(p, 0);
-    p.filledOutline = p.hiddenEdgeDefault = p.visibleEdges = 0;
-    p.text = 1;
-  } else if (!(view.viewAttributes & ViewBit::PlainText)) {
-    p.text = -1;
-  }
+  if ((view.hiddenLineFill || codes.highlighted) && codes.fillAlpha < invisible) p.fill = 0;
+  if (codes.highlighted) p.visibleEdges = p.hiddenEdgeDefault = 1;
 }
 
 // When wireframe display draws the outline of a filled area: over its fill. Where that waits for a later pass, so does

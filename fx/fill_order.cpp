@@ -415,7 +415,12 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
 
 void FillOrder::addSeen(const Covered& covered, SeenOutline& outline) const {
   std::vector<SeenOutline::Other> others;
-  for (const uint32_t i : covered.before) others.push_back({fills_[i].face, i > covered.fill});
+  const bool isGlass = fills_[covered.fill].isGlass;
+  for (const uint32_t i : covered.before) {
+    // Glass tints what is solid in its plane, whichever came first.
+    const bool isTinted = isGlass && !fills_[i].isGlass && !sources_[fills_[i].source].isSeenThrough;
+    others.push_back({fills_[i].face, i > covered.fill && !isTinted});
+  }
   outline.add(fills_[covered.fill].face, covered.box, others);
 }
 

@@ -8,14 +8,38 @@
 #include "displaylist/display_list.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"
+#include "resources/symbology.h"
 
 namespace {
 
-struct Place {
-  double layer;
-  DisplayEntry* entry;
+struct Place : EntryTurn {
   Extent extent;
+  bool isText = false;
 };
+
+// Whether the window paints texts after all that lies in their plane.
+bool textsFollow(const RDView& view) {
+  const RDRenderState& state = view.renderState;
+  const bool withoutDepth = state.listAttributes & ListBit::WithoutDepth;
+  return !(state.viewAttributes & ViewBit::PlainText) && !(state.view2d && withoutDepth != view.currentList->sorted);
+}
+
+// The texts of an element by themselves, and whether it has anything else.
+struct Contents {
+  RangeRecord texts;
+  bool hasTexts = false, hasOthers = false;
+};
+Contents contentsOf(const RDDrawContext& context, const ElementRecord& record) {
+  Contents found{record};
+  found.texts.flags &= uint16_t(~ElementFlag::HasIcon);
+  found.texts.rangeMin = {HUGE_VALF, HUGE_VALF, HUGE_VALF}, found.texts.rangeMax = -found.texts.rangeMin;
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    const bool text = isText(*geometry);
+    if (text) geometry->extendRange(context, found.texts.rangeMin, found.texts.rangeMax);
+    (text ? found.hasTexts : found.hasOthers) = true;
+  }
+  return found;
+}
 
 // Tells which of two elements has to come first.
 class Occlusion {
@@ -54,7 +78,7 @@ void orderFromBehind(std::span<Place> places, const Occlusion& occlusion) {
   struct Pair {
     uint32_t first, then;
   };
-  std::vector<Pair> pairs;
+  std::vector<Pair> pairs, texts;  // texts and what may lie in their plane
   std::vector<uint32_t> fromLeft(places.size()), open;
   for (uint32_t i = 0; i < fromLeft.size(); ++i) fromLeft[i] = i;
   std::ranges::sort(fromLeft, {}, [&](uint32_t i) { return places[i].extent.across.low; });
@@ -72,12 +96,18 @@ void orderFromBehind(std::span<Place> places, const Occlusion& occlusion) {
     for (const uint32_t k : open) {
       const Extent& b = places[k].extent;
       if (b.down.high <= a.down.low || a.down.high <= b.down.low) continue;
-      if (occlusion.isBehind(a, b)) pairs.push_back({i, k});
-      if (occlusion.isBehind(b, a)) pairs.push_back({k, i});
+      if (occlusion.isBehind(a, b)) {
+        pairs.push_back({i, k});
+      } else if (occlusion.isBehind(b, a)) {
+        pairs.push_back({k, i});
+      } else if (places[i].isText != places[k].isText && texts.size() < mostPairs) {
+        texts.push_back(places[i].isText ? Pair{k, i} : Pair{i, k});
+      }
     }
     open.push_back(i);
   }
   if (pairs.empty()) return;
+  pairs.insert(pairs.end(), texts.begin(), texts.end());
   std::ranges::sort(pairs, [&](const Pair& a, const Pair& b) {
     return a.then != b.then ? a.then < b.then : farthest(places[a.first]) > farthest(places[b.first]);
   });
@@ -121,8 +151,8 @@ void cutAtClips(Extent& extent, const ClipSetEntry& clipSet, const ViewDefinitio
     extent.along[i + 1] = {float(box.low[i] - view.origin[i]), float(box.high[i] - view.origin[i])};
 }
 
-Place placeOf(RDView& view, DisplayEntry& entry) {
-  const ElementRecord& record = *entry.record;
+// The range is that of the entry's element, or of a part.
+Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
   ClipSetEntry& clipSet = *entry.clipSet;
   const bool ownDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
   Vec3d origin = record.origin;
@@ -130,19 +160,19 @@ Place placeOf(RDView& view, DisplayEntry& entry) {
   if (view.renderState.view2d) {
     const double layer = origin.z + clipSet.transform.translation.z + clipSet.depthOffset;
     const double towardsEye = layer * view.renderState.def.rows[2].z;
-    return {std::isfinite(towardsEye) ? towardsEye : 0, &entry, {}};
+    return {{std::isfinite(towardsEye) ? towardsEye : 0, &entry}, {}};
   }
   if (record.is2d()) origin.z += clipSet.depthOffset;
   view.drawContext.prepareElement(&clipSet, &origin.x);
   const double layer = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
   Extent extent = extentOf(record, view.drawContext);
   cutAtClips(extent, clipSet, view.renderState.def);
-  return {layer, &entry, extent};
+  return {{layer, &entry}, extent};
 }
 
 }  // namespace
 
-std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
+std::vector<EntryTurn> entriesFromBehind(RDView& view) {
   const RDRenderState& state = view.renderState;
   DisplayList& list = *view.currentList;
   const bool inOrder = state.view2d && state.listAttributes & ListBit::WithoutDepth;
@@ -150,12 +180,24 @@ std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
     // A clip shows its own fill with the first of its elements, wherever that lies.
     return group.clipSet->fillSource ? ~uint64_t(0) : entriesInView(group, view.drawContext);
   };
-  std::vector<Place> places;
+  const bool textsLast = textsFollow(view);
+  const auto turnOf = [&](DisplayEntry& entry, const RangeRecord& range) {
+    Place place = inOrder ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
+    if (state.highlightToOverlay && state.highlightSymbology && isHighlighted(entry)) place.layer = EntryTurn::overAll;
+    return place;
+  };
+  std::vector<Place> places, texts;
   DisplayEntry* head = nullptr;
   forEachEntry(list, head, wanted, [&](DisplayEntry& entry) {
-    places.push_back(inOrder ? Place{list.sorted ? double(entry.sortKey) : 0, &entry, {}} : placeOf(view, entry));
+    const Contents contents = contentsOf(view.drawContext, *entry.record);
+    const bool textsWait = textsLast && contents.hasTexts && !(entry.matSymb->flags & symb::Blank);
+    if (!textsWait || contents.hasOthers) places.push_back(turnOf(entry, *entry.record));
+    if (!textsWait) return Walk::Next;
+    texts.push_back(turnOf(entry, contents.texts)), texts.back().isText = true;
+    if (contents.hasOthers) places.back().textsFollow = true, texts.back().part = Part::Texts;
     return Walk::Next;
   });
+  places.insert(places.end(), texts.begin(), texts.end());
   std::ranges::stable_sort(places, {}, &Place::layer);
   const Occlusion occlusion(state);
   for (auto first = places.begin(); !state.view2d && first != places.end();) {
@@ -163,7 +205,5 @@ std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
     orderFromBehind({first, end}, occlusion);
     first = end;
   }
-  std::vector<std::pair<double, DisplayEntry*>> entries;
-  for (const Place& place : places) entries.emplace_back(place.layer, place.entry);
-  return entries;
+  return {places.begin(), places.end()};
 }

@@ -190,6 +190,11 @@ static bool isTexturedLine(const RDDrawContext& context, RDGeom& geometry, GeomC
   return area && context.renderState->wireframeDisplay && !geometry.isFilled();
 }
 
+bool isText(RDGeom& geometry) {
+  GeomByType kind;
+  return geometry.classify(kind) == GeomCode::Text;
+}
+
 bool isImage(RDGeom& geometry) {
   GeomByType kind;
   const GeomCode code = geometry.classify(kind);

@@ -106,36 +106,36 @@ class Traversal {
   }
 
   int32_t run() {
-    if (context_.vectorMode && !later_) return runByLayer(entriesFromBehind(view_));
+    if (context_.vectorMode) return runByLayer(entriesFromBehind(view_));
     const auto wanted = [this, choosy = passesEntries()](EntryGroup& group) { return choosy ? wantedOf(group) : all; };
     forEachEntry(list_, place_, wanted, [this](DisplayEntry& entry) {
       if (entry.record->flags & ElementFlag::HasImage) {
         drawPictures();  // the host may delete their texture
         if (!askForTiles(view_, entry, place_)) return comeBack();
       }
-      context_.vectorMode ? deliver(entry) : draw(entry);
+      draw(entry);
       return finish(entry);
     });
     drawPictures();
-    if (!aborted_ && (!later_ || context_.vectorMode)) place_ = list_.tail;
+    if (!aborted_ && !later_) place_ = list_.tail;
     return aborted_ ? 100 : 0;
   }
 
  private:
   // The host may take entries away meanwhile: they are dead then.
-  int32_t runByLayer(std::span<const std::pair<double, DisplayEntry*>> entries) {
+  int32_t runByLayer(std::span<const EntryTurn> entries) {
     entries_ = entries;
-    std::vector<DisplayEntry*> pictures;
+    std::vector<const EntryTurn*> pictures;
     bool hasGlass = false;
     for (size_t i = 0, end = 0; i < entries.size() && !aborted_; ++i) {
       if (i == end) {
-        while (++end < entries.size() && entries[end].first == entries[i].first) continue;
+        while (++end < entries.size() && entries[end].layer == entries[i].layer) continue;
         hasGlass =
-            std::ranges::any_of(entries.subspan(i, end - i), [this](const auto& e) { return isGlass(*e.second); });
+            std::ranges::any_of(entries.subspan(i, end - i), [this](const auto& e) { return isGlass(*e.entry); });
       }
       {
         const Restore taker(amongGlass_, hasGlass ? &pictures : nullptr);
-        show(*entries[i].second);
+        show(entries[i]);
       }
       if (i + 1 == end) endLayer(std::exchange(pictures, {}));
       aborted_ = stops(paint_);
@@ -144,16 +144,17 @@ class Traversal {
     return aborted_ ? 100 : 0;
   }
 
-  void show(DisplayEntry& entry) {
+  void show(const EntryTurn& turn) {
+    DisplayEntry& entry = *turn.entry;
     const bool shown = !entry.isDead() && !entry.isHidden();
-    if (shown && (!(entry.record->flags & ElementFlag::HasImage) || askForTiles(view_, entry, place_))) deliver(entry);
+    if (shown && (!(entry.record->flags & ElementFlag::HasImage) || askForTiles(view_, entry, place_))) deliver(turn);
   }
 
   // The host that gets it may take the entry out of the list.
-  void deliver(DisplayEntry& entry) {
-    DisplayEntry own = entry;
-    const Restore listed(delivered_, &entry);
-    draw(own);
+  void deliver(const EntryTurn& turn) {
+    DisplayEntry own = *turn.entry;
+    const Restore now(delivered_, &turn);
+    draw(own, turn.part);
   }
 
   // Whether in this walk all that an element can do out of sight is told by its group.
@@ -229,10 +230,7 @@ class Traversal {
   }
 
   void takeLooks(const DisplayEntry& entry) {
-    const bool highlighted = entry.priority & EntryFlag::Highlighted ||
-                             entry.record->flags & ElementFlag::Highlighted ||
-                             entry.clipSet->stateBits & ClipState::Highlighted;
-    const uint32_t request = overrideRequest(context_, highlighted);
+    const uint32_t request = overrideRequest(context_, isHighlighted(entry));
     useSymbology(context_, resolveSymbology(context_, entry.matSymb, request & state::Override));
     context_.requestedState = request;
   }
@@ -269,6 +267,7 @@ class Traversal {
     uint32_t* const requests = context_.pass.requests;
     const int32_t pass = goesOn ? iconPass_ : context_.choosePasses();
     lastIcon_ = look, iconPass_ = pass;
+    if (delivered_ && delivered_->textsFollow) context_.pass.text = 0;
     if (part == Part::Pictures && state_.exports.curves && context_.fillTexture)  // they follow as paths
       context_.pass.outline = context_.pass.filledOutline = 0;
     const bool defersWhole = !later_ && pass < 0 && pass >= -3 && !hasPictures(record);
@@ -284,7 +283,10 @@ class Traversal {
     const uint32_t visibility = enterElement(view_, record, clipSet, &entry, nullptr);
     if (bands) entry.bands = visibility & 0xFFFFFF;
     if (!visibility || !draws) return;
-    const int32_t step = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
+    const bool isOnTop = context_.vectorMode && delivered_->layer == EntryTurn::overAll;
+    const int32_t step = isOnTop                                   ? std::numeric_limits<int32_t>::max()
+                         : entry.priority & EntryFlag::DepthOffset ? entry.value()
+                                                                   : 0;
     // Where elements lie in layers, what is farther away may cover what casts a shadow.
     if (context_.shadowPass != ShadowPass::Volume)
       walk_.frontLayer = std::max(walk_.frontLayer, step);
@@ -296,7 +298,7 @@ class Traversal {
     }
     if (isLost(record)) return;
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
-    if (part == Part::All && !later_ && context_.vectorMode && state_.exports.raster && exportPictures(entry)) return;
+    if (part == Part::All && context_.vectorMode && state_.exports.raster && exportPictures(entry)) return;
     const Restore taker(context_.pictures, look.symbology ? &pictures_ : nullptr);
     if (record.flags & ElementFlag::HasImage)
       drawWithImages(view_, entry, part);
@@ -372,26 +374,20 @@ class Traversal {
   void sendCoveredPictures() {
     for (const CoveredPicture& picture : context_.fx->sendCoveredFills()) {
       const auto found = std::ranges::find_if(entries_, [&](const auto& placed) {
-        const DisplayEntry& entry = *placed.second;
-        return !entry.isDead() && entry.record == picture.element && entry.clipSet == picture.clipSet;
+        const DisplayEntry& entry = *placed.entry;
+        return placed.part == Part::All && !entry.isDead() && entry.record == picture.element &&
+               entry.clipSet == picture.clipSet;
       });
       const Restore part(covered_, &picture);
-      if (found != entries_.end()) deliver(*found->second);
+      if (found != entries_.end()) deliver(*found);
     }
   }
 
-  // In vector output what was deferred follows before elements of another priority. Pictures that one sees through come
-  // when all is there that shows through them, and all glass that may lie before them.
-  void endLayer(std::span<DisplayEntry* const> amongGlass) {
-    for (DisplayEntry* const entry : amongGlass) show(*entry);
+  // Pictures that one sees through come when all is there that shows through them, and all glass that may lie before
+  // them.
+  void endLayer(std::span<const EntryTurn* const> amongGlass) {
+    for (const EntryTurn* const turn : amongGlass) show(*turn);
     sendCoveredPictures(), context_.fx->sendLines();
-    const EntryQueue& queue = list_.queue(softSlot);
-    if (queue.tail == queue.paintCursor) return;
-    leaveClips(view_);
-    const Restore pass(context_.deferredPass, softSlot);
-    const Restore kind(context_.passKind, PassKind::Soft);
-    traversePass({view_, nullptr, paint_.asked}, PassFrom::LastTime);
-    list_.selectSlot(0);
   }
 
   const Paint paint_;
@@ -407,10 +403,10 @@ class Traversal {
   PictureRun pictures_;  // of icons that look like the last one
   IconLook lastIcon_;
   int32_t iconPass_ = 0;
-  std::span<const std::pair<double, DisplayEntry*>> entries_;  // of vector output, from behind
-  const CoveredPicture* covered_ = nullptr;                    // that is sent once more
-  DisplayEntry* delivered_ = nullptr;                          // its place in the list
-  std::vector<DisplayEntry*>* amongGlass_ = nullptr;           // takes the pictures that have to wait
+  std::span<const EntryTurn> entries_;                   // of vector output, from behind
+  const CoveredPicture* covered_ = nullptr;              // that is sent once more
+  const EntryTurn* delivered_ = nullptr;                 // whose turn it is
+  std::vector<const EntryTurn*>* amongGlass_ = nullptr;  // takes the pictures that have to wait
 };
 
 // With what follows it: its groups of faces, or its first points.
@@ -487,6 +483,11 @@ void followClipSet(RDView& view, const ClipSetEntry& clipSet) {
   if (clipSet.fillSource != context.activeClipSet) switchClipSet(view, clipSet.fillSource);
 }
 
+bool isHighlighted(const DisplayEntry& entry) {
+  return entry.priority & EntryFlag::Highlighted || entry.record->flags & ElementFlag::Highlighted ||
+         entry.clipSet->stateBits & ClipState::Highlighted;
+}
+
 uint32_t overrideRequest(const RDDrawContext& context, bool highlighted) {
   const uint32_t constant = context.requestedState & state::ConstantColour;
   if (constant || !highlighted) return constant;
@@ -534,7 +535,7 @@ int32_t traverseElements(const Paint& paint) {
   return status;
 }
 
-int32_t traversePass(const Paint& paint, PassFrom from) {
+int32_t traversePass(const Paint& paint) {
   RDDrawContext& context = paint.view.drawContext;
   DisplayList& list = *paint.view.currentList;
   const uint32_t slot = context.deferredPass;
@@ -544,7 +545,7 @@ int32_t traversePass(const Paint& paint, PassFrom from) {
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
 
   list.selectSlot(slot);
-  const int32_t status = Traversal(paint, true, from == PassFrom::Head).run();
+  const int32_t status = Traversal(paint, true, true).run();
   leaveClips(paint.view);
   for (uint32_t& request : context.pass.requests) request = 0;
   return status;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -44,16 +45,11 @@ enum class Walk {
 void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(EntryGroup&)> wanted,
                   FunctionRef<Walk(DisplayEntry&)> visit);
 
-// The entries of a view as vector output has to deliver them, each with its layer: what lies behind first, else as
-// they were assigned. Those that cannot be seen are left out.
-std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view);
-
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the view's walk then says
 // where the next paint goes on.
 int32_t traverseElements(const Paint& paint);
-// Draws what was deferred to the pass that the draw context is set to, or what came to it since the last time.
-enum class PassFrom { Head, LastTime };
-int32_t traversePass(const Paint& paint, PassFrom from = PassFrom::Head);
+// Draws what was deferred to the pass that the draw context is set to.
+int32_t traversePass(const Paint& paint);
 
 // A partial frame looks for elements between sides of its own, but cuts what it draws at the view's while this lives:
 // lines and their dashes come out as in the whole.
@@ -70,14 +66,28 @@ class WholeSides {
 };
 // Vector output hands what is no path to the host as pictures: images, icons, and fills under a texture.
 // The outlines and edges of such fills are paths again.
-enum class Part { All, Pictures, Outlines, Paths };
+enum class Part { All, Pictures, Outlines, Paths, Texts };
+bool isText(RDGeom& geometry);
 bool isImage(RDGeom& geometry);  // or an icon
 bool isPicture(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry);
 inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
+  if (part == Part::Texts) return isText(geometry);
   if (part == Part::Outlines) return isTexturedFill(context, geometry) || isImage(geometry);
   return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
 }
+
+// The entries of a view as vector output has to deliver them: what lies behind first, else as they were assigned, and
+// texts after what lies in their plane. Those that cannot be seen are left out.
+struct EntryTurn {
+  static constexpr double overAll = std::numeric_limits<double>::infinity();
+  double layer;  // the higher, the later; `overAll` has highlighted ones
+  DisplayEntry* entry;
+  Part part = Part::All;     // or Texts
+  bool textsFollow = false;  // in a turn of their own
+};
+std::vector<EntryTurn> entriesFromBehind(RDView& view);
+
 // Draws the geometry of a record that is set up.
 void drawGeometry(RDView& view, const ElementRecord& record, Part part = Part::All);
 
@@ -95,6 +105,7 @@ void drawElementNow(RDView* view, ElementRecord* from, const double* depth);
 
 // Switches filled clips so that the one of a clip set is on.
 void followClipSet(RDView& view, const ClipSetEntry& clipSet);
+bool isHighlighted(const DisplayEntry& entry);
 // The state bits that a highlighted element asks for, unless a constant colour is in force.
 uint32_t overrideRequest(const RDDrawContext& context, bool highlighted);
 // Placement, range and clip of an element: 0 when it cannot be seen, else what classifyRange returns. An entry keeps

@@ -84,14 +84,12 @@ void requestDeferredSlots(RDView* view) {
   DisplayList& list = *view->currentList;
   list.selectPasses(walkOf(*view).later);
   list.requestTemporarySlot(softSlot);
-  if (!context.vectorMode) {
-    if (context.sortDeferred) {
-      list.requestSortedSlot(softSlot);
-    } else {
-      list.requestTemporarySlot(transparentSlot);
-    }
-    if (view->renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
+  if (context.sortDeferred) {
+    list.requestSortedSlot(softSlot);
+  } else {
+    list.requestTemporarySlot(transparentSlot);
   }
+  if (view->renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
 }
 
 void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {

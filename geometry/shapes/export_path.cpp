@@ -209,8 +209,8 @@ static bool waitsAsGlass(RDDrawContext& context) {
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
                 FunctionRef<void(bool edges, bool faces)> area, std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
-  const bool fills = context.solidOnly() ||
-                     (view.wireframeDisplay ? filled && !context.fillHidden && !decision.unfilled : decision.fill);
+  const bool fills =
+      context.solidOnly() || (decision.fill && (!view.wireframeDisplay || (filled && !context.fillHidden)));
   const bool isGlass = fills && !context.fillsSent && waitsAsGlass(context);
   if (fills && !isGlass && !context.fillsSent &&
       (foldsOver(context, outline.points, triangles) ||

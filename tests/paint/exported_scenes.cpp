@@ -73,20 +73,21 @@ struct Drawing : BoundView {
         {"lines", [&] { rd_viewRasterHLine(view, 0, 16); }},
         {"colours", [&] { rd_viewRasterHLine(view, 0, 17); }},
         {"fills", [&] { rd_viewSmooth(view, 0, 16 | 32); }}};
-    for (const auto& [name, show] : displays) {
-      const float paper[] = {1, 1, 1};
-      rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
-      show();
-      paint(), rd_paintLast(view, 9, nullptr, nullptr);
-      const Picture painted = picture(), exported = exportedPicture(*this, true, true);
-      if (const char* folder = std::getenv("PICTURES")) {
-        const std::string path = std::string(folder) + '/' + name;
-        painted.writePng(path + "-painted.png"), exported.writePng(path + "-exported.png");
-      }
-      const double most = size[0] * size[1] / 10000;
-      EXPECT_LE(strayColours(painted, exported), most) << "less, " << name;
-      EXPECT_LE(strayColours(exported, painted), most) << "more, " << name;
+    for (const auto& [name, show] : displays) expectSameExport(name, show);
+  }
+  void expectSameExport(const char* name, const std::function<void()>& show) {
+    const float paper[] = {1, 1, 1};
+    rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
+    show();
+    paint(), rd_paintLast(view, 9, nullptr, nullptr);
+    const Picture painted = picture(), exported = exportedPicture(*this, true, true);
+    if (const char* folder = std::getenv("PICTURES")) {
+      const std::string path = std::string(folder) + '/' + name;
+      painted.writePng(path + "-painted.png"), exported.writePng(path + "-exported.png");
     }
+    const double most = size[0] * size[1] / 10000;
+    EXPECT_LE(strayColours(painted, exported), most) << "less, " << name;
+    EXPECT_LE(strayColours(exported, painted), most) << "more, " << name;
   }
 };
 
@@ -423,4 +424,46 @@ TEST(ExportedScenes, GlassTintsWhatIsDeliveredAfterAnIcon) {
   rd_viewSmooth(rod.view, 0, 4 | 8 | 32);
   const Picture exported = exportedPicture(rod, true, true);
   EXPECT_NE(exported.at(120, 60), exported.at(60, 60));
+}
+
+// What is painted late lies over what came after it.
+TEST(ExportedScenes, TextsGlassAndHighlightsInThePlaneOfOtherThings) {
+  Drawing sheet(240, 180);
+  const double origin[3] = {};
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
+  rd_addGlyphToFont(78, 'I', origin, 4, bar, 1);
+  const auto area = [&](uint32_t colour, const Shape& shape) {
+    return sheet.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
+  };
+  const auto label = [](RDElement* e, double x) {
+    const double place[] = {x, 130, 0}, right[] = {30, 0, 0}, up[] = {0, 20, 0};
+    const uint16_t code = 'I';
+    rd_addTextString(e, 78, 1, 0, &code, place, right, up, nullptr);
+  };
+  sheet.element(rd_defineMatSymb(0x0000C0, 0xC0FFFF, 1, 0), [&](RDElement* e) {
+    label(e, 20);
+    rd_addShape(e, 4, rectangle(2, 0, 10, 120, 60, 160).data(), 1);
+  });
+  sheet.element(rd_defineMatSymb(0x0000C0, 0, 1, 0), [&](RDElement* e) { label(e, 90); });
+  area(0xC0FFC0, rectangle(2, 0, 80, 120, 130, 160));
+  area(0xFF8040, rectangle(2, 0, 150, 30, 200, 80));
+  for (const double depth : {-20, 20}) rd_highlightElement(area(0x808080, rectangle(2, depth, 170, 50, 220, 100)), 1);
+  constexpr uint32_t smoothLinesAndText = 0x300;
+  rd_setViewAttributes(sheet.view, rd_getViewAttributes(sheet.view) & ~smoothLinesAndText);
+  for (const bool hasGlass : {false, true}) {
+    if (hasGlass) {  // which wireframe exports leave in its turn
+      area(0x8000C000, rectangle(2, 0, 20, 20, 80, 70));
+      area(0x4040FF, rectangle(2, 0, 50, 40, 110, 100));
+    }
+    const float line[] = {1, 0, 0}, fill[] = {1, 1, 0};
+    for (const uint32_t mode : {0, 1, 2}) {
+      SCOPED_TRACE(mode);
+      rd_setHighlightMode(sheet.view, 0, mode, line, fill);
+      if (hasGlass)
+        sheet.expectSameExport();
+      else
+        sheet.expectSameExport("wireframe", [&] { rd_viewWireframe(sheet.view, 0, 1); });
+    }
+  }
 }

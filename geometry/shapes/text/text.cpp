@@ -22,6 +22,17 @@ struct Given {
 Vec3d inSpace(const Vec3d& v) { return v; }
 Vec3d inSpace(const Vec2d& v) { return {v.x, v.y, 0}; }
 
+// Of a character, with room for an underline.
+std::array<Vec3f, 4> cornersOf(const Text& text, size_t i) {
+  const Glyph* const glyph = text.glyphs[i];
+  const Vec2f low = glyph ? glyph->low : Vec2f{0, 0}, high = glyph ? glyph->high : Vec2f{1, 1};
+  std::array<Vec3f, 4> corners;
+  for (size_t k = 0; k < 4; ++k)
+    corners[k] = text.positions[i] + text.xDirections[text.frameOf(i)] * (k & 1 ? high.x : low.x) +
+                 text.yDirections[text.frameOf(i)] * (k & 2 ? high.y : std::min(low.y, -0.2f));
+  return corners;
+}
+
 template <class In>
 void addText(RDElement* element, const Given& given) {
   const auto points = [](const double* values) { return reinterpret_cast<const In*>(values); };
@@ -64,17 +75,19 @@ void addText(RDElement* element, const Given& given) {
   for (size_t i = 0; i < n; ++i) {
     const Glyph* glyph = store->find(given.font, given.codes[i]);
     text.glyphs[i] = glyph && !glyph->empty() ? glyph : nullptr;
-    // With room for an underline.
-    const Vec2f low = text.glyphs[i] ? glyph->low : Vec2f{0, 0}, high = text.glyphs[i] ? glyph->high : Vec2f{1, 1};
-    std::array<Vec3f, 4> corners;
-    for (size_t k = 0; k < 4; ++k)
-      corners[k] = text.positions[i] + text.xDirections[text.frameOf(i)] * (k & 1 ? high.x : low.x) +
-                   text.yDirections[text.frameOf(i)] * (k & 2 ? high.y : std::min(low.y, -0.2f));
+    const std::array<Vec3f, 4> corners = cornersOf(text, i);
     builder->head->growRange(corners.size(), corners.data());
   }
 }
 
 }  // namespace
+
+void Text::extendRange(const RDDrawContext&, Vec3f& low, Vec3f& high) const {
+  for (size_t i = 0; i < count; ++i)
+    for (const Vec3f& corner : cornersOf(*this, i))
+      for (size_t axis = 0; axis < 3; ++axis)
+        low[axis] = std::min(low[axis], corner[axis]), high[axis] = std::max(high[axis], corner[axis]);
+}
 
 void Text::releaseStorage(GenericPool& pool) {
   pool.free(glyphs);

@@ -23,6 +23,8 @@ struct Text : RDGeom {
   size_t frameOf(size_t i) const { return ownFrames ? i : 0; }
 
   void draw(RDDrawContext& context) override;
+  // By its place: it may have to be told from that of its element.
+  void extendRange(const RDDrawContext& context, Vec3f& low, Vec3f& high) const override;
   const GlyphStore* fonts() const override { return store; }
   GeomCode classify(GeomByType& out) override { return out.text = this, GeomCode::Text; }
   void releaseStorage(GenericPool& pool) override;
