@@ -180,6 +180,40 @@ void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor:
 }
 
 void LinePlanner::mask(const KelvorDrawState& s, const kelvor::Mask& m) {
+  constexpr int high = 16;
+  constexpr size_t small = 1024;
+  const size_t pitch = kelvor::Mask::pitch(m.width);
+  if (m.height <= high || pitch * size_t(m.height) <= small) return addMask(s, m);
+  // Most of what lies around a line on a slant is empty: strips are hardly wider than what they cover.
+  for (int top = 0; top < m.height; top += high) {
+    const int height = std::min(m.height - top, high);
+    const uint8_t* const rows = m.rows + pitch * size_t(top);
+    size_t left = pitch, right = 0;  // whole words
+    for (const uint8_t* row = rows; row < rows + pitch * size_t(height); row += pitch) {
+      const auto isEmpty = [row](size_t at) {
+        uint32_t word;
+        std::memcpy(&word, row + at, sizeof word);
+        return word == 0;
+      };
+      size_t from = 0, to = pitch;
+      while (from < left && isEmpty(from)) from += 4;
+      while (to > right && isEmpty(to - 4)) to -= 4;
+      left = from, right = to;
+    }
+    if (left >= right) continue;
+    strip_.clear();
+    for (const uint8_t* row = rows; row < rows + pitch * size_t(height); row += pitch)
+      strip_.insert(strip_.end(), row + left, row + right);
+    kelvor::Mask strip = m;
+    strip.rows = strip_.data();
+    strip.left += int(left), strip.top += top;
+    strip.width = std::min(m.width, int(right)) - int(left), strip.height = height;
+    strip.z += m.dzdx * float(left) + m.dzdy * float(top);
+    addMask(s, strip);
+  }
+}
+
+void LinePlanner::addMask(const KelvorDrawState& s, const kelvor::Mask& m) {
   const Vec3f from = m.middle ? m.middle[0] : Vec3f(), to = m.middle ? m.middle[1] : Vec3f();
   out_->add({m.left + int32_t(shift_.x),
              m.top + int32_t(shift_.y),

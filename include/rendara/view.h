@@ -34,9 +34,9 @@ RD_API int32_t rd_assignPlotDC(RDView* view, RDDC dc, int32_t plot_width, int32_
                                int32_t device_height, double line_scale, const float* background);
 /* A page without a device context, which rd_readPixels reads. The view is `extent_width` pixels wide around the centre,
    y up from the bottom of the page; 0: as wide as the page, in its middle. It can be turned by an angle, mirrored, and
-   its height stretched by `aspect`, as long sections need; it stays so until the next rd_assignPlot. A `scale` below 1
-   makes exported pictures as much coarser. Lines of 2 pixels and more are about a pixel wider than in a window, and
-   `aspect` stretches them too: to keep them thin stretch the elements, with rd_defineRootTransform. */
+   then stretched by `aspect` along the height of the page, as long sections need; it stays so until the next
+   rd_assignPlot. A `scale` below 1 makes exported pictures as much coarser. Lines of 2 pixels and more are a pixel
+   wider than in a window, and `aspect` stretches them too: else stretch the elements, with rd_defineRootTransform. */
 RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_height, double centre_x, double centre_y,
                              int32_t extent_width, double angle, double aspect, int32_t mirror, double scale,
                              int32_t device_width, int32_t device_height, const float* background);
