@@ -55,7 +55,11 @@ Rect PageCells::tilesOf(const PageBox& box) const {
 void PageCells::makeTiles(const PageBox& all) {
   constexpr float most = 1 << 22;
   const Vec2f whole = all.high - all.low + Vec2f{2, 2};
-  const float needed = std::ceil(std::sqrt(std::max(whole.x * whole.y / most, 1.0f)));
+  float needed = std::ceil(std::sqrt(std::max(whole.x * whole.y / most, 1.0f)));
+  // Those of a narrow page that is millions of pixels long would be nearly empty.
+  constexpr float mostTiles = 2 * most / (side * side);
+  const auto along = [&](float way) { return way / (float(side) * needed) + 1; };
+  while (along(whole.x) * along(whole.y) > mostTiles) needed = std::ceil(needed * 1.5f);
   if (needed > size) *this = {}, size = needed;
   all_ = all;
   const Rect now = tilesOf(all);
