@@ -351,7 +351,8 @@ void DeviceGlib::flushFaces() {
     farthest_ = std::min(farthest_, viewOf(kind_).depthOf(faces_.low().z));
     if (lineGroups_) {
       if (joinLines()) return;
-      letPass(farthest_), flushLines();
+      // Those beside the faces go on waiting for what may still lie behind them.
+      if (linesMeet(pixelsOf(kind_, faces_))) letPass(farthest_), flushLines();
     }
   }
   const std::span<const uint16_t> indices = faces_.indices();

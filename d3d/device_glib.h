@@ -93,6 +93,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void flushFaces();
   // Paints the lines, which wait for the faces.
   void flushLines();
+  bool linesMeet(const gpu::Area& area);  // those that wait
   // Leaves the depth of see-through lines, which hide what shows through behind them: `faces`, where that waits.
   void hideBehindLines(gpu::Texture* faces);
   // Marks in the stencil that something waits for.
@@ -132,6 +133,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
     d3d::LineTest test;
     d3d::Strokes strokes;
   };
+  void joinGroups(std::span<LineGroup> groups);
   // What is drawn from now on belongs to this pass.
   void enter(d3d::Pass pass);
   // Faces may come after the lines that wait, and lie as far back as this: they are to go on under soft edges.

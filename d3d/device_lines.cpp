@@ -133,8 +133,32 @@ bool DeviceGlib::joinLines() {
   return true;
 }
 
+bool DeviceGlib::linesMeet(const gpu::Area& area) {
+  return std::ranges::any_of(std::span(lines_).first(lineGroups_),
+                             [&](LineGroup& group) { return group.strokes.meet(area, viewOf(group.kind)); });
+}
+
+// Lines of one kind are drawn together where nothing between them is in the way: then faces among them lie under soft
+// edges that came before.
+void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
+  constexpr size_t farthest = 16;  // drawings with thousands of clips have as many groups
+  for (size_t i = 1; i < groups.size(); ++i) {
+    LineGroup& group = groups[i];
+    for (size_t k = i; k-- > i - std::min(i, farthest);) {
+      LineGroup& before = groups[k];
+      if (before.strokes.empty()) continue;
+      if (before.kind == group.kind && before.test == group.test) {
+        before.strokes.append(group.strokes), group.strokes.clear();
+        break;
+      }
+      if (before.strokes.meet(group.strokes.place(viewOf(group.kind)), viewOf(before.kind))) break;
+    }
+  }
+}
+
 void DeviceGlib::flushLines() {
   const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
+  joinGroups(groups);
   const AtExit clear([&] {
     for (LineGroup& group : groups) group.strokes.clear();
   });

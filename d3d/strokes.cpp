@@ -92,6 +92,34 @@ Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
   }
 }
 
+gpu::Area Strokes::place(const View& view) {
+  for (; measured_ < order_.size(); ++measured_) {
+    const Reach r = reachOf(order_[measured_], view);
+    around_.left = std::min(around_.left, r.left), around_.top = std::min(around_.top, r.top);
+    around_.right = std::max(around_.right, r.right), around_.bottom = std::max(around_.bottom, r.bottom);
+  }
+  const auto pixel = [](float at) { return int32_t(std::clamp(at, -1e8f, 1e8f)); };
+  const int32_t x = pixel(around_.left) - 1, y = pixel(around_.top) - 1;
+  return {x, y, pixel(around_.right) + 2 - x, pixel(around_.bottom) + 2 - y};
+}
+
+bool Strokes::meet(const gpu::Area& area, const View& view) {
+  const gpu::Area own = place(view);
+  return own.x < area.x + area.width && area.x < own.x + own.width && own.y < area.y + area.height &&
+         area.y < own.y + own.height;
+}
+
+void Strokes::append(const Strokes& later) {
+  const auto begin = uint32_t(words_.size());
+  words_.insert(words_.end(), later.words_.begin(), later.words_.end());
+  for (const uint32_t stroke : later.order_) order_.push_back(stroke + begin);
+  if (later.has_.alike != has_.alike) has_.alike = Alike::None;
+  has_.characters |= later.has_.characters, has_.faces |= later.has_.faces, has_.softLines |= later.has_.softLines;
+  has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
+  has_.nearest = std::max(has_.nearest, later.has_.nearest), next_ = std::min(next_, later.next_);
+  glassComes_ |= later.glassComes_;
+}
+
 uint64_t Strokes::coverOf(uint32_t stroke, const View& view) const {
   if (stroke >> 29 == Piece::kind) {
     const Piece p = recordOf<Piece>(stroke);
@@ -190,10 +218,23 @@ void Strokes::sortByDepth(const View& view) {
   };
   std::vector<Placed> placed;
   placed.reserve(order_.size());
+  // Among lines that slope, those that lie in no plane of faces belong to them: the ends of an arc may be level.
+  std::vector<float> planes;
+  if (has_.slopes && has_.faces)
+    for (const uint32_t stroke : order_) {
+      const float level = stroke >> 29 == Face::kind ? levelOf(stroke, view) : slopingFace;
+      if (level != slopingFace && (planes.empty() || planes.back() != level)) planes.push_back(level);
+    }
+  std::ranges::sort(planes);
+  const auto isAlone = [&](float level) {
+    const auto near = std::ranges::lower_bound(planes, level - samePlane);
+    return has_.slopes && (near == planes.end() || *near > level + samePlane);
+  };
   bool sorted = true;
   for (uint32_t run = 0; const uint32_t stroke : order_) {
     const bool stays = !maySwap(stroke);
-    const float level = levelOf(stroke, view);
+    float level = levelOf(stroke, view);
+    if (stroke >> 29 < Face::kind && isAlone(level)) level = slopingLine;
     run += stays;
     if (!placed.empty()) {
       placed.back().end = placeOf(stroke);

@@ -73,7 +73,10 @@ class Strokes {
   bool empty() const { return order_.empty(); }
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
-  void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(), next_ = 1, glassComes_ = false; }
+  void clear() {
+    words_.clear(), order_.clear(), has_ = {}, pile_.forget(), next_ = 1, glassComes_ = false;
+    around_ = nowhere, measured_ = 0;
+  }
   // What comes after them may lie as far back as this, and goes on under soft edges.
   void letPass(float depth) { next_ = std::min(next_, depth); }
   // So does glass, wherever it lies. Only lines in one plane may come without their depths, and change no other.
@@ -100,6 +103,11 @@ class Strokes {
     if (piece.from != piece.to || pile_.add(piece.x, piece.y, piece.from, picture)) add(piece);
   }
 
+  // The pixels around all, and whether some may reach into others. `view` is that of the faces.
+  gpu::Area place(const View& view);
+  bool meet(const gpu::Area& area, const View& view);
+  // What came later, in the same view.
+  void append(const Strokes& later);
   // Whether lines have several colours, which tell what of them comes first.
   bool differ() const;
 
@@ -130,7 +138,8 @@ class Strokes {
     if (order_.empty()) has_.alike = kind, has_.level = z;
     const auto isThin = [](Alike a) { return a == Alike::Solid || a == Alike::Thin; };
     if (kind != has_.alike) has_.alike = isThin(kind) && isThin(has_.alike) ? Alike::Thin : Alike::None;
-    has_.softLines |= soft, has_.nearest = std::max(has_.nearest, z), has_.space |= slopes || z != has_.level;
+    has_.softLines |= soft, has_.nearest = std::max(has_.nearest, z);
+    has_.slopes |= slopes, has_.space |= slopes || z != has_.level;
   }
 
   // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
@@ -157,10 +166,13 @@ class Strokes {
   // Its depths as seen from a plane with the slope of a character: so those of one string do not hide each other.
   Reach reachOver(const Mask& slope, uint32_t stroke, const View& view) const;
 
+  static constexpr Reach nowhere{1e30f, 1e30f, -1e30f, -1e30f, 1, 0};
+  Reach around_ = nowhere;               // those that were measured
+  size_t measured_ = 0;                  // the first ones
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
   struct {
     bool characters = false, faces = false, softLines = false;
-    bool space = false;  // not all lines lie at one level
+    bool space = false, slopes = false;  // not all lines lie at one level, or some at none
     float level = 0, nearest = 0;
     Alike alike = Alike::None;
   } has_;

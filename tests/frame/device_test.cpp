@@ -323,6 +323,38 @@ TEST_P(Device, ACurveLooksTheSameWithAFillBesideIt) {
   EXPECT_TRUE(samePicture(bound->picture(), whole));
 }
 
+// A fill with a texture, or one in a clip, has a draw of its own.
+TEST_P(Device, ALineOverALaterFillLooksTheSameWhateverLiesBeside) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10},
+               uv[] = {1, 0, 0, 0, 1, 0};
+  const std::vector<uint8_t> grey(3 * 16, 0x80);
+  rd_defineTexture(1, "grey", 4, 4, 0, 2, grey.data()), rd_setFillTexture(1, 1, uv);
+  enum { Nothing, Texture, Clip };
+  Picture alone;
+  for (const int beside : {Nothing, Texture, Clip}) {
+    BoundView window(96, 64);
+    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+    rd_viewWireframe(window.view, 0, 4 | 8 | 16);
+    const double line[] = {30, 9, 5, 90, 50, 7}, small[] = {2, 2, 0, 18, 2, 0, 18, 18, 0, 2, 18, 0};
+    const double corners[] = {24, 0, 0, 96, 0, 0, 96, 64, 0, 24, 64, 0};
+    window.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    if (beside == Clip) {
+      RDElement* const area = rd_beginElement(window.cache, 99, nullptr);
+      rd_addShape(area, 4, small, 1), rd_endElement(area);
+      rd_defineTransClipFill(window.view, 1, 0, nullptr, 0, area), rd_pushTransClip(window.view, 1);
+    }
+    if (beside != Nothing)
+      window.element(rd_defineMatSymbExt(0x808080, 0x808080, 1, 0, 0, 0, 0, beside == Texture, 0),
+                     [&](RDElement* e) { rd_addShape(e, 4, small, 1); });
+    if (beside == Clip) rd_popAll(window.view);
+    window.element(rd_defineMatSymb(0x40C040, 0x40C040, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    const Picture picture = window.paint();
+    if (beside == Nothing) alone = picture;
+    for (int y = 0; y < 64; ++y)
+      for (int x = 24; x < 96; ++x) ASSERT_EQ(picture.at(x, y), alone.at(x, y)) << beside << ": " << x << " " << y;
+  }
+}
+
 // With solids, glass, wide lines and characters across its border.
 TEST_P(Device, APartThatIsPaintedAgainLeavesTheRest) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
