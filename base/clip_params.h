@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 #include <type_traits>
 
 #include "base/vec.h"
@@ -18,14 +19,28 @@ struct ViewMargin {
   ViewMargin operator+(const ViewMargin& o) const { return {everywhere + o.everywhere, perDepth + o.perDepth}; }
 };
 
-// Writes the signed distances of a point in view coordinates to the planes right, left, top, bottom, near and far,
-// positive inside. Bit k of the result is set when distance k is negative. `planes` are six planes of the render state.
+// The signed distance of a point in view coordinates to a plane of the render state, positive inside. Those are right,
+// left, top, bottom, near and far.
+template <class T>
+T viewBoxDistance(const Plane* planes, uint32_t k, const Vec3<T>& p, const ViewMargin& margin) {
+  return dot(p - to<T>(planes[k].point), to<T>(planes[k].normal)) + margin.at(k, p);
+}
+
+// Whether all points lie beyond one plane.
+inline bool isBeyondPlane(std::span<const Plane> planes, std::span<const Vec3f> points, const ViewMargin& margin = {}) {
+  for (uint32_t k = 0; k < planes.size(); ++k)
+    if (std::ranges::all_of(points, [&](Vec3f p) { return viewBoxDistance(planes.data(), k, p, margin) < 0; }))
+      return true;
+  return false;
+}
+
+// Writes the distances to all six planes. Bit k of the result is set when distance k is negative.
 template <class T>
 uint32_t viewBoxOutcode(const Plane* planes, const std::type_identity_t<Vec3<T>>& p, T* distances,
                         const ViewMargin& margin = {}) {
   uint32_t code = 0;
   for (uint32_t k = 0; k < 6; ++k) {
-    distances[k] = dot(p - to<T>(planes[k].point), to<T>(planes[k].normal)) + margin.at(k, p);
+    distances[k] = viewBoxDistance<T>(planes, k, p, margin);
     if (distances[k] < 0) code |= 1u << k;
   }
   return code;

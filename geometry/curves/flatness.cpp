@@ -3,11 +3,7 @@
 #include <algorithm>
 
 bool isOutsideView(const RDRenderState& view, std::span<const Vec3f> points, const ViewMargin& margin) {
-  float distances[6];
-  uint32_t common = 0x3F;
-  for (size_t i = 0; i < points.size() && common; ++i)
-    common &= viewBoxOutcode(view.planes, points[i], distances, margin);
-  return common != 0;
+  return isBeyondPlane(view.planes, points, margin);
 }
 
 bool isFlatInView(const RDRenderState& view, const BezierSeg& piece) {

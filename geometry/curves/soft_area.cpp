@@ -272,14 +272,12 @@ bool SoftArea::isPainted(Vec2f low, Vec2f high) const {
   const RDRenderState& view = *context_.renderState;
   // Pixels that its edges reach, and what floats tell so far away.
   const float reach = 2 + 1e-6f * std::max({-low.x, -low.y, high.x, high.y});
-  float distances[6];
-  uint32_t common = 0xF;  // its depth is that of the stroke
-  for (const float x : {low.x - reach, high.x + reach})
-    for (const float y : {low.y - reach, high.y + reach}) {
-      const Vec3f corner = points_[0] + Vec3f{x / view.pixelsPerUnit[0], y / view.pixelsPerUnit[1], 0};
-      common &= viewBoxOutcode(view.planes, corner, distances);
-    }
-  return common == 0;
+  const auto corner = [&](float x, float y) {
+    return points_[0] + Vec3f{x / view.pixelsPerUnit[0], y / view.pixelsPerUnit[1], 0};
+  };
+  const float left = low.x - reach, right = high.x + reach, below = low.y - reach, above = high.y + reach;
+  const std::array corners{corner(left, below), corner(left, above), corner(right, below), corner(right, above)};
+  return !isBeyondPlane(std::span(view.planes).first(4), corners);  // its depth is that of the stroke
 }
 
 // Of whole pixels that two pieces cover, the others change nothing; one alone may miss a little of them by rounding.

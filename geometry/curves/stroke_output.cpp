@@ -185,11 +185,8 @@ bool StrokeOutput::isBeside(std::span<const StrokeVertex> piece) const {
   std::ranges::transform(piece, corners.begin(), [this](const StrokeVertex& v) { return inView(v.p); });
   const auto points = std::span(corners).first(piece.size());
   const ViewMargin margin = pixelMargin(view, 4);
-  if (isOutsideView(view, points, margin)) return true;
-  float distances[6];
-  uint32_t common = context_.pixelMode ? 0 : 0xF;
-  for (const Vec3f& p : points) common &= viewBoxOutcode(view.savedPlanes, p, distances, margin);
-  return common != 0;
+  return isOutsideView(view, points, margin) ||
+         (!context_.pixelMode && isBeyondPlane(std::span(view.savedPlanes).first(4), points, margin));
 }
 
 void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0,

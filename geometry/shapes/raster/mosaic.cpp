@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/clip_params.h"
 #include "base/point_array.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
+#include "geometry/curves/flatness.h"
 #include "geometry/shapes/raster/textured_quad.h"
 #include "rendara/images.h"
 #include "rendara/resources.h"
@@ -14,13 +14,6 @@
 namespace {
 
 constexpr size_t mostCells = size_t(1) << 24;
-
-bool isOutside(const RDRenderState& view, const QuadCorners& corners) {
-  float distances[6];
-  uint32_t codes = ~0u;
-  for (const Vec3f& corner : corners) codes &= viewBoxOutcode(view.planes, corner, distances);
-  return codes != 0;
-}
 
 template <class In>
 void addDefined(ElementRecord* element, int32_t columns, int32_t rows, const uint32_t* ids, const In* points) {
@@ -41,7 +34,7 @@ void Mosaic::draw(RDDrawContext& context) {
       if (!texture) continue;
       QuadCorners corners;
       for (size_t i = 0; i < 4; ++i) corners[i] = placement.toView(points[(row + i / 2) * across + column + i % 2]);
-      if (!context.insideView && isOutside(*context.renderState, corners)) continue;
+      if (!context.insideView && isOutsideView(*context.renderState, corners)) continue;
       if (drawsRasterNow(context, *texture)) drawTexturedQuad(context, corners, *texture);
     }
   }
