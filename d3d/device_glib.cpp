@@ -307,7 +307,7 @@ FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasT
   kind.litBlend = style.material && kind.blend != gpu::Blend::Off;
   enter(kind.pass);
   // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
-  if (lineGroups_ && !kind.colour) finishDraws();
+  if (lineGroups_ && !kind.colour) beginLaterPasses(), finishDraws();
   if (kind == kind_) return style;
   flushFaces();
   kind_ = kind;

@@ -299,6 +299,8 @@ int32_t paintOneView(const Paint& paint) {
     status = paintDeferredPasses(paint, true);
   } else if (paint.asked & paint::Export) {
     releasePaintState(view, paint.walk(), false);
+  } else if (status == 0 && walks && !walk.later.empty()) {
+    context.glib->beginLaterPasses();  // they have a paint of their own
   }
   if (status && walks && softened)
     releasePaintState(view, paint.walk(), false), startOver(paint, true);

@@ -355,6 +355,38 @@ TEST_P(Device, ALineOverALaterFillLooksTheSameWhateverLiesBeside) {
   }
 }
 
+// Texts may have a paint of their own, and the depth of a fill that slopes comes after its outline.
+TEST_P(Device, ALineBeforeATextLooksTheSameWhateverComesBetween) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
+  const double origin[] = {0, 0};
+  const RDGlyphRecord triangle[] = {{0, 0, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {1, 1, 0, 1, 0, 1, {}}};
+  rd_addGlyphToFont(1, 'a', origin, 3, triangle, 1);
+  enum { Nothing, Paint, Fill };
+  Picture alone;
+  for (const int between : {Nothing, Paint, Fill}) {
+    BoundView window(96, 64);
+    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+    rd_viewWireframe(window.view, 0, 1);
+    const double line[] = {30, 9, 5, 90, 50, 7}, slope[] = {2, 2, 0, 18, 2, 3, 2, 18, 3};
+    const double place[] = {24, 0, 0}, x[] = {72, 0, 0}, y[] = {0, 64, 0};
+    const uint16_t code = 'a';
+    window.element(rd_defineMatSymb(0x800000, 0, 1, 0),
+                   [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr); });
+    window.element(rd_defineMatSymb(0x40C0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    if (between == Fill)
+      window.element(rd_defineMatSymb(0, 0x808080, 1, 0), [&](RDElement* e) { rd_addShape(e, 3, slope, 1); });
+    if (between == Paint)
+      window.paint(), rd_paintLast(window.view, 9, nullptr, nullptr);
+    else
+      rd_paintFrame(window.view, 9, nullptr, nullptr);
+    const Picture picture = window.picture();
+    if (between == Nothing) alone = picture;
+    int unlike = 0;
+    for (int i = 0; i < 64 * 72; ++i) unlike += picture.at(24 + i % 72, i / 72) != alone.at(24 + i % 72, i / 72);
+    EXPECT_EQ(unlike, 0) << between;
+  }
+}
+
 // With solids, glass, wide lines and characters across its border.
 TEST_P(Device, APartThatIsPaintedAgainLeavesTheRest) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
