@@ -207,7 +207,7 @@ void ChainDrawer::draw() {
   const Vec3f ends = local(piece(0).first) - local(last.first + last.count - 1);
   closed_ = chain_.closed || (context_.lineMethod != 1 && dot(ends, ends) < FLT_MIN);
   if (strokes && strokeNeedsDistances(context_)) measure();
-  if (!context_.insideView && !context_.vectorMode) strokeMargin();
+  if (!context_.insideView) strokeMargin();
 
   const JoinedLines pieces(*context_.fx, !strokes);
   const float* coefficients = distances_.data();

@@ -26,7 +26,21 @@ struct AreaShape final : GlyphShape {
   AreaShape(const Loops& loops, Vec2f from, Vec2f to) : GlyphShape(loops) { low = from, high = to; }
 };
 
+// The height of a plot's viewport is a whole number of pixels, which need not be square then.
+Vec2f pixelsOf(const RDRenderState& view) {
+  return {float(view.viewport.w) / (view.def.xMax - view.def.xMin),
+          float(view.viewport.h) / (view.def.yMax - view.def.yMin)};
+}
+
 }  // namespace
+
+SoftArea::SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory)
+    : context_(context),
+      points_(&memory),
+      middle_(&memory),
+      ends_(&memory),
+      scale_(pixelsOf(*context.renderState)),
+      pixels_(&memory) {}
 
 bool SoftArea::isWanted(const RDDrawContext& context) {
   return context.renderState->smoothLines && !context.vectorMode && !context.locate.mode && context.fx->fillsGlyphs();
@@ -111,6 +125,11 @@ std::span<const Vec2f> SoftArea::onCovered(std::span<const Vec3f> piece) const {
 }
 
 bool SoftArea::hides(std::span<const Vec3f> piece) const { return covered_ && covered_->hide(onCovered(piece)); }
+
+float SoftArea::mostPixels() const {
+  const RDRenderState& view = *context_.renderState;
+  return std::max(scale_.x, scale_.y * (view.plotRotated ? std::abs(view.plotAspect) : 1));
+}
 
 // The half that runs the other way round would take away from what it covers: each triangle becomes a piece.
 void SoftArea::unfold(uint32_t first) {
@@ -240,27 +259,42 @@ bool SoftArea::facesPlane() const {
 }
 
 Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {
-  const float(&scale)[2] = context_.renderState->pixelsPerUnit;
   const Vec3f at = onPicture(p);
-  return {(at.x - origin.x) * scale[0], (at.y - origin.y) * scale[1]};
+  return toPixels({at.x - origin.x, at.y - origin.y});
+}
+
+Vec2f SoftArea::toPixels(Vec2f step) const {
+  const RDRenderState& view = *context_.renderState;
+  if (view.plotRotated) step = turned(view.plotMatrix, step);
+  return {step.x * scale_.x, step.y * scale_.y};
+}
+
+Vec2f SoftArea::fromPixels(Vec2f step) const {
+  const RDRenderState& view = *context_.renderState;
+  step = {step.x / scale_.x, step.y / scale_.y};
+  return view.plotRotated ? turned(view.plotInverse, step) : step;
 }
 
 SoftArea::Raster SoftArea::findRaster() const {
   const RDRenderState& state = *context_.renderState;
   const ViewDefinition& view = state.def;
-  const float(&scale)[2] = state.pixelsPerUnit;
   Vec3f origin = onPicture(points_[0]);
-  origin.x = std::clamp(origin.x, view.xMin - nearby / scale[0], view.xMax + nearby / scale[0]);
-  origin.y = std::clamp(origin.y, view.yMin - nearby / scale[1], view.yMax + nearby / scale[1]);
-  // The middle of a pixel lies at a whole place.
-  Vec2f at;
-  projectPointsToPixels2d(context_, 1, &origin, &at);
+  origin.x = std::clamp(origin.x, view.xMin - nearby / scale_.x, view.xMax + nearby / scale_.x);
+  origin.y = std::clamp(origin.y, view.yMin - nearby / scale_.y, view.yMax + nearby / scale_.y);
   // A part of the view has pixels of its own alone. In a large one floats tell them worse.
   const Rect &all = state.viewport, &page = state.sidePlaneRect;
-  const Rect part = intersection(all, state.plotRotated ? boxOfTurned(state, state.plotInverse, page) : page);
+  Rect part = intersection(all, page);
+  Vec2f at{(origin.x - view.xMin) * scale_.x, (origin.y - view.yMin) * scale_.y};
+  float above = (view.yMax - origin.y) * scale_.y;
+  if (state.plotRotated) {
+    part = boxOfTurned(state, state.plotMatrix, intersection(all, boxOfTurned(state, state.plotInverse, page)));
+    const Vec2f middle{(view.xMin + view.xMax) / 2, (view.yMin + view.yMax) / 2};
+    at = toPixels(Vec2f{origin.x, origin.y} - middle) + Vec2f{float(all.w) / 2, float(all.h) / 2};
+    above = float(all.h) - at.y;
+  }
   const Vec2f around{2 + float(all.w) * 1e-6f, 2 + float(all.h) * 1e-6f};
-  const float left = float(part.x - all.x), top = float(part.y - all.y);
-  const Vec2f corner{(view.xMin - origin.x) * scale[0] + left, (view.yMax - origin.y) * scale[1] - top};
+  const Vec2f corner{float(part.x - all.x) - at.x, above - float(part.y - all.y)};
+  // The middle of a pixel lies at a whole place.
   return {origin,
           {at.x + 0.5f - std::floor(at.x), at.y + 0.5f - std::floor(at.y)},
           {corner.x - around.x, corner.y - float(part.h) - around.y},
@@ -273,7 +307,8 @@ bool SoftArea::isPainted(Vec2f low, Vec2f high) const {
   // Pixels that its edges reach, and what floats tell so far away.
   const float reach = 2 + 1e-6f * std::max({-low.x, -low.y, high.x, high.y});
   const auto corner = [&](float x, float y) {
-    return points_[0] + Vec3f{x / view.pixelsPerUnit[0], y / view.pixelsPerUnit[1], 0};
+    const Vec2f step = fromPixels({x, y});
+    return points_[0] + Vec3f{step.x, step.y, 0};
   };
   const float left = low.x - reach, right = high.x + reach, below = low.y - reach, above = high.y + reach;
   const std::array corners{corner(left, below), corner(left, above), corner(right, below), corner(right, above)};
@@ -321,7 +356,7 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
                  std::pmr::vector<uint32_t>(pieces.points.get_allocator())},
                 std::pmr::vector<Vec3f>(pieces.points.get_allocator())};
     // Tips of joints reach farther than the line is wide.
-    const float scale = context_.renderState->pixelsPerUnit[k], least = at * side - 2 * width_ * scale - 2;
+    const float least = at * side - 2 * width_ * mostPixels() - 2;
     for (size_t i = 0; i < pieces.middle.size(); i += 2) {
       const Vec3f &a = pieces.middle[i], &b = pieces.middle[i + 1];
       const float from = inPixels(a, points_[0])[k] * side, to = inPixels(b, points_[0])[k] * side;
@@ -352,21 +387,19 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
 void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   const Vec3f origin = onPlane(points_[0]);
   if (level_ != 0) {
-    const float(&perUnit)[2] = context_.renderState->pixelsPerUnit;
     low = Vec2f{INFINITY, INFINITY}, high = low * -1.0f;
     for (Vec2f& p : pieces.points) {
-      const Vec3f at = onPlane(points_[0] + Vec3f{p.x / perUnit[0], p.y / perUnit[1], 0}) - origin;
-      for (size_t k = 0; k < 2; ++k)
-        p[k] = at[k] * perUnit[k], low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+      const Vec2f step = fromPixels(p);
+      const Vec3f at = onPlane(points_[0] + Vec3f{step.x, step.y, 0}) - origin;
+      p = toPixels({at.x, at.y});
+      for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
     }
   }
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
   AreaShape shape(pieces, low * (1 / unit), high * (1 / unit));
-  const float* const scale = context_.renderState->pixelsPerUnit;
-  shape.middle = {pieces.middle, width_ / 2 * std::max(scale[0], scale[1]) + 1, width_, isEven_};
+  shape.middle = {pieces.middle, width_ / 2 * mostPixels() + 1, width_, isEven_};
   const GlyphShape* const shapes[] = {&shape};
-  const float sizeX = unit / context_.renderState->pixelsPerUnit[0],
-              sizeY = unit / context_.renderState->pixelsPerUnit[1];
-  const Vec3f x{sizeX, 0, slope_.x * sizeX}, y{0, sizeY, slope_.y * sizeY};
+  const auto axis = [this](Vec2f step) { return Vec3f{step.x, step.y, dot(slope_, step)}; };
+  const Vec3f x = axis(fromPixels({unit, 0})), y = axis(fromPixels({0, unit}));
   context_.fx->glyphs({shapes, {&origin, 1}, {&x, 1}, {&y, 1}});
 }

@@ -16,8 +16,7 @@ struct RDDrawContext;
 class SoftArea {
  public:
   // Takes its memory there, and gives it back.
-  SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory)
-      : context_(context), points_(&memory), middle_(&memory), ends_(&memory), pixels_(&memory) {}
+  SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory);
   // Whether the view has smooth lines, and what draws them fills areas.
   static bool isWanted(const RDDrawContext& context);
 
@@ -49,6 +48,10 @@ class SoftArea {
   Vec3f onPlane(const Vec3f& p) const;
   bool facesPlane() const;
   Vec2f inPixels(const Vec3f& p, const Vec3f& origin) const;
+  // Steps in view coordinates as pixels of the picture, on which plots may turn the view, and back.
+  Vec2f toPixels(Vec2f step) const;
+  Vec2f fromPixels(Vec2f step) const;
+  float mostPixels() const;        // that a unit is long
   void keepPiece(uint32_t first);  // what clips leave of it
   void keepPart(uint32_t first);
   void findCovered();
@@ -70,6 +73,7 @@ class SoftArea {
   float width_ = 0;
   bool isEven_ = false;  // the middle has a plane
   float level_ = 0;      // of that in perspective, before the eye
+  Vec2f scale_;          // pixels per unit
 
   std::optional<CoveredPixels> covered_;  // once there are many pieces
   Vec3f coveredOrigin_;

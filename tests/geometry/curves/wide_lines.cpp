@@ -378,6 +378,36 @@ TEST(WideLines, OfManySmallHolesAreExportedAsTheyArePainted) {
   EXPECT_LT(areas, 1000);
 }
 
+TEST(WideLines, ReachIntoPagesBesideWhichTheirMiddleRuns) {
+  const double centre[] = {150, 60, 0}, up[] = {0, 0, 1};
+  Plan plan(0);
+  plan.element(rd_defineMatSymbExt(0, 0, 0, 0, 12, 12, 0, 0, 0),
+               [&](RDElement* e) { rd_addCircle(e, centre, up, 62, 0); });
+  const Picture painted = plan.paint();
+  EXPECT_EQ(strays(painted, exportedPicture(plan)), 0);
+}
+
+// Large areas are painted in parts that meet at borders of pixels, also where those are not quite square.
+TEST(WideLines, HaveNoSeamsOnPlots) {
+  const double centre[] = {150, 60, 0}, up[] = {0, 0, 1};
+  constexpr int side = 547;
+  for (const double angle : {0.0, 0.4, 1.5707963267949}) {
+    Plan plan(0);
+    plan.element(rd_defineMatSymbExt(0, 0, 0, 0, 10, 10, 0, 0, 0),
+                 [&](RDElement* e) { rd_addCircle(e, centre, up, 50, 0); });
+    ASSERT_EQ(rd_assignPlot(plan.view, side, side, 0, 0, 0, angle, 1, 0, 1, side, side, nullptr), 0);
+    ASSERT_EQ(rd_plotTile(plan.view, 0, nullptr, nullptr), 0);
+    Picture page{side, side, std::vector<uint32_t>(side * side)};
+    rd_copyHealToBGRA(plan.view, 0, 0, 4 * side, side, side, page.pixels.data());
+    int pale = 0;
+    for (int i = 0; i < side * side; ++i) {
+      const double away = std::hypot(i % side - side / 2, i / side - side / 2) * 300 / side;
+      pale += std::abs(away - 50) < 3 && page.at(i % side, i / side) != 0;
+    }
+    EXPECT_EQ(pale, 0) << angle;
+  }
+}
+
 // It is one area, so that a viewer fills it once.
 TEST(WideLines, AreExportedAsOneOutlineHoweverTangledTheyAre) {
   static ptrdiff_t areas;
