@@ -160,7 +160,8 @@ void DeviceGlib::applyLights(LightRecord* lights) {
 }
 
 void DeviceGlib::beginLaterPasses() {
-  for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letGlassPass();
+  const bool plan = context_ && context_->renderState->view2d;
+  for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letGlassPass(plan);
 }
 
 // Lines lie behind what comes now, as far as that hides them.

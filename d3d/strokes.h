@@ -79,8 +79,9 @@ class Strokes {
   }
   // What comes after them may lie as far back as this, and goes on under soft edges.
   void letPass(float depth) { next_ = std::min(next_, depth); }
-  // So does glass, wherever it lies. Only lines in one plane may come without their depths, and change no other.
-  void letGlassPass() { has_.space || has_.faces ? void(glassComes_ = true) : letPass(0); }
+  // So does glass, wherever it lies. Only lines in one plane, or in the layers of a plan, may come without their
+  // depths, and change no other.
+  void letGlassPass(bool plan) { (has_.space || has_.faces) && !plan ? void(glassComes_ = true) : letPass(0); }
   template <class Stroke>
   void add(const Stroke& stroke) {
     if (Stroke::kind != Piece::kind) pile_.forget();

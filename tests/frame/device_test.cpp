@@ -289,21 +289,32 @@ TEST_P(Device, NoPaperShowsBetweenALineAndAFillBehindItThatComesLater) {
 // A red line and white paper keep all their red where no glass lies over them: in one pixel of each column.
 TEST_P(Device, GlassTintsThePixelsBesideALineBeforeIt) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
-  for (const double rise : {0, 2}) {
-    BoundView window(96, 64);
-    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
-    rd_viewSmooth(window.view, 0, 0x40);
-    const double line[] = {5, 9, 5, 90, 50, 5 + rise}, corners[] = {0, 0, 0, 96, 0, 0, 96, 64, 0, 0, 64, 0};
-    window.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  const double corners[] = {0, 0, 0, 96, 0, 0, 96, 64, 0, 0, 64, 0};
+  const auto columns = [&](BoundView& window, int lines) {
     window.element(rd_defineMatSymb(0, 0x80000000, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
     rd_paintFrame(window.view, 9, nullptr, nullptr);
     const Picture picture = window.picture();
     for (int x = 6; x < 90; ++x) {
       int red = 0;
       for (int y = 0; y < 64; ++y) red += picture.at(x, y) >> 16 == 0xFF;
-      EXPECT_EQ(red, 1) << x << " " << rise;
+      EXPECT_EQ(red, lines) << x;
     }
+  };
+  const auto line = [](BoundView& window, double z0, double z1, double y) {
+    const double ends[] = {5, y, z0, 90, y + 41, z1};
+    window.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  };
+  for (const double rise : {0, 2}) {
+    BoundView window(96, 64);
+    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+    rd_viewSmooth(window.view, 0, 0x40);
+    line(window, 5, 5 + rise, 9);
+    columns(window, 1);
   }
+  BoundView plan(96, 64);
+  rd_defineFrustum2d(plan.view, p0, p1, p2, p3);
+  line(plan, 5, 5, 9), rectangle(plan, 0x602000, 75, 10, 5, 5), line(plan, 6, 6, 20);
+  columns(plan, 2);
 }
 
 // Its short pieces meet within pixels, and the part lacks the fill.
