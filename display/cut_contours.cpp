@@ -69,14 +69,15 @@ class ContourCutter {
 
   ContourList inside(const ContourList& given, Vec3f normal, float offset) {
     tessellator_.takeContours(given);
-    return tessellator_.clipToPlane(closed_, normal, offset).front;
+    tessellator_.keepFront(closed_, normal, offset);
+    return std::move(tessellator_.contours);
   }
 
   void cut(const ContourList& given, const VisibleRegion::Piece& piece) {
     tessellator_.takeContours(given);
     ContourList& left = tessellator_.contours;
     region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
-      tessellator_.takeContours(tessellator_.clipToPlane(closed_, to<float>(plane.normal), float(plane.d)).front);
+      tessellator_.keepFront(closed_, to<float>(plane.normal), float(plane.d));
       return !left.empty();
     });
     if (left.empty()) return;

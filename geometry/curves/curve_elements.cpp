@@ -102,6 +102,10 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
     const Vec3f p = to<float>(points[i]);
     const float depth = -(dot(placement.rotation[2], p) + placement.originView.z);
     const float scale = view.def.perspective ? depth / view.def.distance : 1;
+    const Vec3f middle = placement.toView(p);
+    const float size = radius * scale / std::min(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
+    const auto liesBeside = [&](const Plane& side) { return distance(side, middle) < -1.001f * size; };
+    if (std::ranges::any_of(view.savedPlanes, liesBeside)) continue;
     ExportLooks own;
     if (colors) {
       const uint8_t* c = colors + 3 * i;
@@ -109,8 +113,6 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
       own.width = 1;
     }
     const ExportLooks* const looks = colors ? &own : nullptr;
-    const Vec3f middle = placement.toView(p);
-    const float size = radius * scale / view.pixelsPerUnit[0];
     if (!cuts &&
         std::ranges::all_of(view.savedPlanes, [&](const Plane& side) { return distance(side, middle) > size; }))
       sendWholeDisc(context, middle, radius, looks);

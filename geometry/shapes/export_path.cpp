@@ -114,7 +114,7 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
       const float offset =
           dot(plane.normal, plane.point) * (&plane == &context.renderState->savedPlanes[5] ? 1.0000001f : 1);
       if (contours.liesBefore(plane.normal, offset)) continue;
-      contours.takeContours(contours.clipToPlane(closed, plane.normal, offset).front);
+      contours.keepFront(closed, plane.normal, offset);
       if (contours.contours.empty()) return true;
     }
   if (context.displayContext->clipPathMode())

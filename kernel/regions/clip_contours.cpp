@@ -9,16 +9,13 @@
 
 namespace {
 
-// Pieces of a loop that follow each other on one side of the plane.
-struct Run {
-  int side = 0;
-  std::vector<ContourRecord> pieces;
-  Vec3f first() const { return pieces.front().first(); }
-  Vec3f last() const { return pieces.back().last(); }
-};
-
 class Clipper {
  public:
+  struct Part {
+    int side;  // 0: in the plane
+    ContourRecord piece;
+  };
+
   Clipper(RegionTessellator& contours, Vec3f normal, float offset)
       : contours_(contours), normal_(normal), offset_(offset), near_(std::sqrt(contours.tolerance)) {}
 
@@ -33,9 +30,15 @@ class Clipper {
     return side && std::ranges::all_of(pieces, lies) ? side : 0;
   }
 
-  // Along the loop; those that only touch the plane stay whole. None for a loop that lies in the plane.
-  std::vector<Run> cut(ContourList::Loop loop, bool closed) {
-    if (const int side = commonSide(loop)) return {{side, {loop.begin(), loop.end()}}};
+  // Along the loop. One that only touches the plane stays whole, and of one that lies in the plane there is nothing.
+  std::span<const Part> cut(ContourList::Loop loop, bool closed) {
+    const auto whole = [&](int side) {
+      parts_.clear();
+      for (const ContourRecord& piece : loop) parts_.push_back({side, piece});
+      return std::span(parts_);
+    };
+    parts_.reserve(2 * loop.size() + 2);
+    if (const int side = commonSide(loop)) return whole(side);
     parts_.clear();
     for (size_t i = 0; i < loop.size(); ++i) {
       addPiece(loop[i]);
@@ -48,37 +51,24 @@ class Clipper {
     // What lies in the plane goes with the piece before it.
     int side = first->side;
     for (Part& part : parts_) side = part.side = part.side ? part.side : side;
-    if (std::ranges::all_of(parts_, [&](const Part& p) { return p.side == side; }))
-      return {{side, {loop.begin(), loop.end()}}};
-
-    std::vector<Run> runs;
-    for (Part& part : parts_) {
-      if (runs.empty() || runs.back().side != part.side) runs.push_back({part.side, {}});
-      runs.back().pieces.push_back(part.piece);
-    }
-    // The loop may begin within a run.
-    if (runs.size() > 1 && runs.front().side == runs.back().side && runs.front().first() == runs.back().last()) {
-      Run& last = runs.back();
-      last.pieces.insert(last.pieces.end(), runs.front().pieces.begin(), runs.front().pieces.end());
-      runs.front() = std::move(last);
-      runs.pop_back();
-    }
-    return runs;
+    const auto isElsewhere = [&](const Part& p) { return p.side != side; };
+    const auto last = std::find_if(parts_.rbegin(), parts_.rend(), isElsewhere);
+    if (last == parts_.rend()) return whole(side);
+    // The loop may begin within what follows each other on one side.
+    if (!isElsewhere(parts_.front()) && parts_.front().piece.first() == parts_.back().piece.last())
+      std::rotate(parts_.begin(), last.base(), parts_.end());
+    return parts_;
   }
 
  private:
-  struct Part {
-    int side;  // 0: in the plane
-    ContourRecord piece;
-  };
-
   float height(Vec3f p) const { return dot(normal_, p) - offset_; }
   int sideOf(float h) const { return h > near_ ? 1 : h < -near_ ? -1 : 0; }
 
   void addPiece(const ContourRecord& piece) { piece.isCurve() ? addCurve(piece) : addLine(piece); }
 
   void addLine(const ContourRecord& piece) {
-    std::vector<Vec3f> points;
+    std::vector<Vec3f>& points = line_;
+    points.clear();
     int side = 0;
     bool cut = false;
     const auto finish = [&] {
@@ -127,6 +117,19 @@ class Clipper {
   const Vec3f normal_;
   const float offset_, near_;
   std::vector<Part> parts_;
+  std::vector<Vec3f> line_;
+};
+
+// Pieces of closed loops on one side of the plane, in runs that begin and end there.
+struct OpenRuns {
+  std::vector<ContourRecord> pieces;
+  std::vector<size_t> starts;
+
+  size_t size() const { return starts.size(); }
+  std::span<ContourRecord> operator[](size_t i) {
+    const size_t end = i + 1 < size() ? starts[i + 1] : pieces.size();
+    return std::span(pieces).subspan(starts[i], end - starts[i]);
+  }
 };
 
 // Joins the runs of one side along the plane.
@@ -135,7 +138,7 @@ class Closer {
   Closer(RegionTessellator& contours, Vec3f normal) : contours_(contours), normal_(normal) {}
 
   // Where the plane passes the inside, a run ends on both ends of the way: the ends belong together by pairs.
-  void close(std::vector<Run>& runs, ContourList& out) {
+  void close(OpenRuns& runs, ContourList& out) {
     const Vec3f along = cross(normal_, contours_.plane.normal());
     struct End {
       uint32_t id;
@@ -144,9 +147,10 @@ class Closer {
       bool last;
     };
     std::vector<End> ends;
+    ends.reserve(2 * runs.size());
     for (size_t i = 0; i < runs.size(); ++i)
       for (const bool last : {false, true})
-        ends.push_back({runs[i].pieces[0].id, dot(along, last ? runs[i].last() : runs[i].first()), i, last});
+        ends.push_back({runs[i][0].id, dot(along, last ? runs[i].back().last() : runs[i][0].first()), i, last});
     std::ranges::stable_sort(ends,
                              [](const End& a, const End& b) { return a.id != b.id ? a.id < b.id : a.place < b.place; });
     std::vector<size_t> places(ends.size());  // of the first and the last end of each run
@@ -158,15 +162,15 @@ class Closer {
       const size_t start = out.size();
       End end{0, 0, first, false};
       do {
-        Run& run = runs[end.run];
+        const std::span<ContourRecord> run = runs[end.run];
         used[end.run] = true;
         if (end.last) {
-          for (ContourRecord& piece : run.pieces) piece = contours_.copy(piece);
-          ContourList::reverse(run.pieces);
+          for (ContourRecord& piece : run) piece = contours_.copy(piece);
+          ContourList::reverse(run);
         }
-        if (out.size() > start) bridge(out, out.back(), run.pieces.front());
-        for (ContourRecord& piece : run.pieces) piece.flags = 0;
-        out.append(run.pieces);
+        if (out.size() > start) bridge(out, out.back(), run.front());
+        for (ContourRecord& piece : run) piece.flags = 0;
+        out.append(run);
         end = ends[places[2 * end.run + !end.last] ^ 1];
       } while (!used[end.run]);
       bridge(out, out.back(), out[start]);
@@ -191,25 +195,32 @@ bool RegionTessellator::liesBefore(Vec3f normal, float offset) {
   return !contours.empty() && Clipper(*this, normal, offset).commonSide({contours.begin(), contours.end()}) > 0;
 }
 
-RegionTessellator::Sides RegionTessellator::clipToPlane(bool closed, Vec3f normal, float offset) {
+RegionTessellator::Sides RegionTessellator::clip(bool closed, Vec3f normal, float offset, bool withBack) {
   computeBounds();
   Sides sides;
   Clipper clipper(*this, normal, offset);
-  std::vector<Run> front, back;
+  OpenRuns front, back;
   for (const ContourList::Loop loop : contours.loops()) {
-    std::vector<Run> runs = clipper.cut(loop, closed);
-    for (Run& run : runs)
-      if (closed && runs.size() > 1) {
-        (run.side > 0 ? front : back).push_back(std::move(run));
+    const std::span<const Clipper::Part> parts = clipper.cut(loop, closed);
+    const bool isOpen = closed && std::ranges::any_of(parts, [&](const auto& p) { return p.side != parts[0].side; });
+    for (size_t i = 0; i < parts.size(); ++i) {
+      const auto& [side, piece] = parts[i];
+      if (side < 0 && !withBack) continue;
+      const bool begins = i == 0 || side != parts[i - 1].side;
+      if (isOpen) {
+        OpenRuns& runs = side > 0 ? front : back;
+        if (begins) runs.starts.push_back(runs.pieces.size());
+        runs.pieces.push_back(piece);
       } else {
-        run.pieces.front().flags = ContourRecord::NewLoop;
-        (run.side > 0 ? sides.front : sides.back).append(run.pieces);
+        ContourList& list = side > 0 ? sides.front : sides.back;
+        list.append(piece);
+        if (begins) list.back().flags = ContourRecord::NewLoop;
       }
+    }
   }
   Closer closer(*this, normal);
   for (const auto& [runs, list] : {std::pair(&front, &sides.front), std::pair(&back, &sides.back)}) {
-    closer.close(*runs, *list);
-    if (!runs->empty()) orderLoops(*list);
+    if (runs->size() > 0) closer.close(*runs, *list), orderLoops(*list);
     if (!list->empty()) (*list)[0].flags = 0;
   }
   return sides;

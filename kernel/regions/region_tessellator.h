@@ -61,7 +61,10 @@ class ContourList {
   auto end() const { return pieces_.end(); }
 
   void clear() { pieces_.clear(); }
-  void append(const ContourRecord& piece) { pieces_.push_back(piece); }
+  void append(const ContourRecord& piece) {
+    if (pieces_.empty()) pieces_.reserve(8);  // most have so few
+    pieces_.push_back(piece);
+  }
   void append(std::span<const ContourRecord> pieces) { pieces_.insert(end(), pieces.begin(), pieces.end()); }
   void insert(size_t position, const ContourRecord& piece) { pieces_.insert(begin() + ptrdiff_t(position), piece); }
   // Takes out all from this piece on.
@@ -140,7 +143,9 @@ class RegionTessellator {
   struct Sides {
     ContourList front, back;
   };
-  Sides clipToPlane(bool closed, Vec3f normal, float offset);
+  Sides clipToPlane(bool closed, Vec3f normal, float offset) { return clip(closed, normal, offset, true); }
+  // Leaves those in front.
+  void keepFront(bool closed, Vec3f normal, float offset) { takeContours(clip(closed, normal, offset, false).front); }
   // Whether all lies in front of it: then there is nothing to clip.
   bool liesBefore(Vec3f normal, float offset);
   // Sorts loops by their id, and each before those of its id that lie in it.
@@ -165,6 +170,7 @@ class RegionTessellator {
 
  private:
   void add(ContourRecord& contour);
+  Sides clip(bool closed, Vec3f normal, float offset, bool withBack);
   void sortLoops(ContourList& list, bool orient) const;
 
   ArcRecord lastArc_;

@@ -81,7 +81,7 @@ TEST(Fuzz, AnyContours) {
     if (input.chance(3)) contours.orientLoops();
     if (input.chance(2)) contours.reduceToCubics(1e-4f);
     const bool closed = input.chance(2);
-    contours.takeContours(contours.clipToPlane(closed, {0.6f, 0.8f, 0}, 2).front);
+    contours.keepFront(closed, {0.6f, 0.8f, 0}, 2);
     check(buildRegion(contours));
   });
 }
