@@ -108,6 +108,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   gpu::Slice put(const T* data, size_t count, gpu::Until until);
   // A draw into the view, viewport and layer of a look.
   gpu::Draw drawIn(const d3d::DrawKind& kind);
+  uint32_t projectionNow();
   const d3d::View& viewOf(const d3d::DrawKind& kind) const { return projections_[kind.projection].view; }
   gpu::Area pixelsOf(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) const {
     return d3d::pixelsOf(viewOf(kind), faces.low(), faces.high());
@@ -192,7 +193,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void forgetLoans();
   DeviceScratch away_;  // the counts of shadows, while another back end draws
 
-  uint32_t projectionNow();
   uint32_t projectionOf(const d3d::View& view, const d3d::Entry& inverse);
   void markArea(const ClipArea<d3d::ClipFaces>& area, ClipMark mark);
   // What a scissor leaves of them.

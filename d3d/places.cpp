@@ -26,19 +26,19 @@ class SharedCorners {
   static constexpr size_t most = 0xFFFF;  // that 16 bits can number
 
   void share(std::span<const Vec3f> corners) {
-    places_.resize(corners.size()), numbers_.resize(corners.size());
+    if (places_.size() < corners.size()) places_.resize(corners.size());
+    numbers_.resize(corners.size());
     latest_.assign(size_t(1) << bits, 0);
     Vec3f* const places = places_.data();
     uint16_t *const latest = latest_.data(), *next = numbers_.data();
-    size_t count = 0;
+    count_ = 0;
     for (const Vec3f& corner : corners) {
       uint16_t& number = latest[slotOf(corner)];
-      if (number >= count || places[number] != corner) places[number = uint16_t(count++)] = corner;
+      if (number >= count_ || places[number] != corner) places[number = uint16_t(count_++)] = corner;
       *next++ = number;
     }
-    places_.resize(count);
   }
-  const std::vector<Vec3f>& places() const { return places_; }
+  std::span<const Vec3f> places() const { return std::span(places_).first(count_); }
   const std::vector<uint16_t>& numbers() const { return numbers_; }
 
  private:
@@ -49,7 +49,8 @@ class SharedCorners {
     return hash >> (32 - bits);
   }
 
-  std::vector<Vec3f> places_;
+  size_t count_ = 0;
+  std::vector<Vec3f> places_;               // the first `count_` are in use
   std::vector<uint16_t> numbers_, latest_;  // the latter in each slot
 };
 

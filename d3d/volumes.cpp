@@ -16,17 +16,15 @@ static constexpr gpu::Shader ownDepthShader{"own_depth.frag", ownDepthCode};
 
 void Volumes::add(const FaceSet& set) {
   const auto corners = size_t(set.kind);
-  const size_t before = corners_.size();
-  corners_.resize(before + set.indexCount / corners * (corners == 4 ? 6 : 3));
-  Vec3f* end = corners_.data() + before;
   for (size_t k = 0; k + corners <= set.indexCount; k += corners) {
     const uint16_t* const face = set.indices + k;
     if (std::any_of(face, face + corners, [&](uint16_t i) { return i >= set.vertexCount; })) continue;
-    for (const size_t c : {0, 1, 2}) *end++ = set.positions[face[c]];
+    const auto at = [&](size_t c) { return set.positions[face[c]]; };
     if (corners == 4)
-      for (const size_t c : {3, 0, 2}) *end++ = set.positions[face[c]];
+      corners_.insert(corners_.end(), {at(0), at(1), at(2), at(3), at(0), at(2)});
+    else
+      corners_.insert(corners_.end(), {at(0), at(1), at(2)});
   }
-  corners_.resize(size_t(end - corners_.data()));
 }
 
 bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, const View& view) {

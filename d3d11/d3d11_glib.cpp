@@ -90,7 +90,7 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
   if (!kind.colour) {
     draw.targets.colours = {};
   } else if (inLayer) {
-    draw.targets = merge_.faceTargets(pixelsOf(kind, faces));
+    draw.targets = merge_.faceTargets(pixelsOf(kind, faces), kind.projection, {faces.low(), faces.high()});
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
     volumes_.forget();
@@ -108,6 +108,12 @@ bool D3D11Glib::castsShadows() {
   if (!frame_ || !context_ || !growScratch({DeviceScratch::Volumes, DeviceScratch::Shadows})) return false;
   merge_.makeRoomForShadows(d3d::numberOf(context_->lights, nullptr));
   return true;
+}
+
+std::optional<FloatBox> D3D11Glib::shadowGround() {
+  if (!context_) return {};
+  flushFaces();
+  return merge_.boxOf(projectionNow());
 }
 
 void D3D11Glib::markLit(const LightRecord& light) {

@@ -29,6 +29,7 @@ class D3D11Glib final : public DeviceGlib {
   void endFrame() override;
   bool castsShadows() override;
   bool lightsInMerge() const override { return true; }
+  std::optional<FloatBox> shadowGround() override;
   void markLit(const LightRecord& light) override;
   void beginSoftPass() override;
 

@@ -45,11 +45,20 @@ bool Merge::begin(Layer layer, const d3d::DrawKind& kind) {
   return true;
 }
 
-gpu::Targets Merge::faceTargets(const gpu::Area& covered) {
-  drawn_ = drawn_.width ? united(drawn_, covered) : covered;
+gpu::Targets Merge::faceTargets(const gpu::Area& covered, uint32_t projection, const FloatBox& box) {
+  if (drawn_.width) {
+    drawn_ = united(drawn_, covered), box_.add(box);
+    if (projection != projection_) projection_.reset();
+  } else {
+    drawn_ = covered, box_ = box, projection_ = projection;
+  }
   using enum DeviceScratch::Use;
   gpu::Texture* const colour = open_ == Layer::Glass ? texture(Glass) : frame_->colour.get();
   return {{{{colour}, {texture(Type)}, {texture(Normals)}, {texture(Owns)}}}, frame_->depth.get()};
+}
+
+std::optional<FloatBox> Merge::boxOf(uint32_t projection) const {
+  return open_ != Layer::None && projection == projection_ ? std::optional(box_) : std::nullopt;
 }
 
 void Merge::drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area) {

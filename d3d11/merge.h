@@ -9,6 +9,7 @@
 #include "d3d/table.h"
 #include "d3d/volumes.h"
 #include "d3d11/antialias.h"
+#include "draw/project.h"
 
 struct DeviceFrame;
 
@@ -28,8 +29,10 @@ class Merge {
   // Begins a layer for faces that look so, in their viewport, scissor and lights, unless it is open already. False
   // without the memory.
   bool begin(Layer layer, const d3d::DrawKind& kind);
-  // Where faces are drawn that cover this part of it.
-  gpu::Targets faceTargets(const gpu::Area& covered);
+  // Where faces are drawn that cover this part of it, and lie in a box in the view.
+  gpu::Targets faceTargets(const gpu::Area& covered, uint32_t projection, const FloatBox& box);
+  // The box around its faces, none when some have another projection.
+  std::optional<FloatBox> boxOf(uint32_t projection) const;
   // Where each pixel tells whether a see-through face lies there, when some wait; 0 takes them away.
   gpu::Texture* glassFaces() const { return open_ == Layer::Glass ? texture(DeviceScratch::Type) : nullptr; }
 
@@ -62,6 +65,8 @@ class Merge {
   DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;
   gpu::Area viewport_, drawn_;
+  FloatBox box_;
+  std::optional<uint32_t> projection_;  // of all that was drawn
   std::optional<gpu::Area> scissor_;
   d3d::Lights lights_;
   gpu::Slice view_;            // for the shader that ends the layer, so that it has all it needs

@@ -9,6 +9,7 @@
 
 #include "base/vec.h"
 #include "draw/pass_state.h"
+#include "draw/project.h"
 #include "draw/rdfx.h"
 #include "platform/gpu/gpu.h"
 #include "system/system_info.h"
@@ -64,6 +65,8 @@ class RDGlibD3D : public PassState {
   // Counts the pixels that triangles and thin lines would have over what was drawn so far, and changes none. Three and
   // two points each, in view coordinates. Null when the device refuses.
   virtual std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) = 0;
+  // The box in view coordinates around all that the next shadows can fall on, or none where that is not known.
+  virtual std::optional<FloatBox> shadowGround() { return {}; }
   // The device, on which it is this one's turn from then on.
   virtual gpu::Device& device() = 0;
   // Paints areas of that size, or smaller ones where there is no room for them, and takes the time.

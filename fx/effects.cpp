@@ -2,6 +2,7 @@
 
 #include <list>
 
+#include "draw/rdglib_d3d.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 
@@ -84,6 +85,8 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
     }
     // Volumes are open towards the eye. Behind their casters they only add up to nothing when all of them count.
     if (!counts.hidesCasters()) counts.follow(shadows_.light.rays());
+  } else if (context_->deviceGlib) {
+    if (const auto ground = context_->deviceGlib->shadowGround()) shadows_.light.setSeen(*ground, view().def);
   }
   shadows_.nearDepth = helper_.nearDepth();
   shadows_.withCasters = false;

@@ -110,6 +110,24 @@ void ShadowLightState::setSeen(const Mat3f& axes, const Vec3f& low, const Vec3f&
   }
 }
 
+void ShadowLightState::setSeen(const FloatBox& box, const ViewDefinition& def) {
+  FloatBox view{cornerOf(def, 0), cornerOf(def, 0)};
+  for (unsigned i = 1; i < 8; ++i) view.add(cornerOf(def, i));
+  if (!box.overlaps(view)) return;
+  Vec3f low, high;
+  for (size_t i = 0; i < 3; ++i)
+    low[i] = std::max(box.min[i], view.min[i]), high[i] = std::min(box.max[i], view.max[i]);
+  setSeen({}, low, high, def);
+  for (const Vec3f& along : usefulDirections()) {
+    float least = 0, most = 0;
+    for (size_t i = 0; i < 3; ++i) {
+      const auto [a, b] = std::minmax({along[i] * low[i], along[i] * high[i]});
+      least += a, most += b;
+    }
+    setExtent(along, least, most);
+  }
+}
+
 // Across the rays; or, around a light with a place, all over.
 std::array<Vec3f, ShadowLightState::directions> ShadowLightState::usefulDirections() const {
   std::array<Vec3f, directions> all;

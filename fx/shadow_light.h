@@ -5,6 +5,7 @@
 #include <cstddef>
 
 #include "base/vec.h"
+#include "draw/project.h"
 #include "draw/render_state.h"
 #include "kelvor/shadow_reach.h"
 
@@ -25,6 +26,8 @@ struct ShadowLightState {
   void set(const LightRecord& light, const RDRenderState& view);
   // What is seen lies between these distances along three directions across one another, given as rows.
   void setSeen(const Mat3f& axes, const Vec3f& low, const Vec3f& high, const ViewDefinition& def);
+  // It lies in a box.
+  void setSeen(const FloatBox& box, const ViewDefinition& def);
   // Directions in which it pays to know how far the darkened points lie, for no more than these can be.
   static constexpr size_t directions = 8;
   std::array<Vec3f, directions> usefulDirections() const;

@@ -127,7 +127,7 @@ TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
     const Mat3f axes = seed % 7 < 3 ? Mat3f{{{0, 0.8f, 0.6f}, {1, 0, 0}, {0, 0.6f, -0.8f}}} : Mat3f{};
     const Vec3f low{in(-100, 0), in(-100, 0), in(-300, -50)}, high{in(50, 200), in(50, 200), in(-50, 0)};
     const bool isPart = seed % 7 < 5;
-    if (isPart) light.setSeen(axes, low, high, view.def);
+    if (isPart) axes == Mat3f() ? light.setSeen({low, high}, view.def) : light.setSeen(axes, low, high, view.def);
     ended += light.endNormal != Vec3f();
     for (const bool withCasters : {false, true}) {
       build(corners, withCasters);
@@ -233,7 +233,7 @@ TEST_F(ShadowVolumes, MatterWhenTheirCastersAreKept) {
     std::vector<Plane> planes(view.planes, view.planes + 6);
     if (seed % 5 < 2) {  // only a part is seen
       const Vec3f near{in(50, 100), in(50, 100), in(-300, -1)}, far{in(-100, 50), in(-100, 50), in(-1000, -300)};
-      light.setSeen({}, far, near, view.def);
+      light.setSeen({far, near}, view.def);
       for (size_t i = 0; i < 3; ++i) {
         const Vec3f axis = Mat3f()[i];
         planes.push_back({near, -axis}), planes.push_back({far, axis});
