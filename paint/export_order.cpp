@@ -6,9 +6,12 @@
 #include <span>
 
 #include "displaylist/display_list.h"
+#include "draw/colour.h"
+#include "paint/looks.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"
 #include "resources/symbology.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -17,11 +20,28 @@ struct Place : EntryTurn {
   bool isText = false;
 };
 
-// Whether the window paints texts after all that lies in their plane.
-bool textsFollow(const RDView& view) {
+// Whether the window paints all of a plan in the order of its list. Else texts and what one sees through come after all
+// that lies in their plane.
+bool paintsInTurn(const RDView& view) {
   const RDRenderState& state = view.renderState;
   const bool withoutDepth = state.listAttributes & ListBit::WithoutDepth;
-  return !(state.viewAttributes & ViewBit::PlainText) && !(state.view2d && withoutDepth != view.currentList->sorted);
+  return state.view2d && withoutDepth != view.currentList->sorted;
+}
+
+// Whether an element has more than texts that does so in wireframe display: glass, hatches or clear pictures.
+bool waits(RDDrawContext& context, const DisplayEntry& entry) {
+  takeLooks(context, entry);
+  const Transparency codes = transparencyCodes(context, nullptr);
+  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
+    GeomByType kind;
+    const GeomCode code = geometry->classify(kind);
+    if (code == GeomCode::Text) continue;
+    const bool image = isImage(*geometry), fills = geometry->isFilled() || (image && code != GeomCode::Icon);
+    bool clear = fills ? codes.fill : codes.line;
+    if (image) geometry->visitTextures([&](const TextureRecord* texture) { clear |= texture && texture->alphaMode; });
+    if (clear) return true;
+  }
+  return false;
 }
 
 // The texts of an element by themselves, and whether it has anything else.
@@ -180,24 +200,29 @@ std::vector<EntryTurn> entriesFromBehind(RDView& view) {
     // A clip shows its own fill with the first of its elements, wherever that lies.
     return group.clipSet->fillSource ? ~uint64_t(0) : entriesInView(group, view.drawContext);
   };
-  const bool textsLast = textsFollow(view);
+  const bool inTurn = paintsInTurn(view), textsLast = !inTurn && !(state.viewAttributes & ViewBit::PlainText);
+  const bool waitsForOthers = state.view2d && state.wireframeDisplay && !inTurn;
   const auto turnOf = [&](DisplayEntry& entry, const RangeRecord& range) {
     Place place = inOrder ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
     if (state.highlightToOverlay && state.highlightSymbology && isHighlighted(entry)) place.layer = EntryTurn::overAll;
     return place;
   };
-  std::vector<Place> places, texts;
+  std::vector<Place> places, later;
   DisplayEntry* head = nullptr;
   forEachEntry(list, head, wanted, [&](DisplayEntry& entry) {
+    if (waitsForOthers && waits(view.drawContext, entry)) {
+      later.push_back(turnOf(entry, *entry.record));
+      return Walk::Next;
+    }
     const Contents contents = contentsOf(view.drawContext, *entry.record);
     const bool textsWait = textsLast && contents.hasTexts && !(entry.matSymb->flags & symb::Blank);
     if (!textsWait || contents.hasOthers) places.push_back(turnOf(entry, *entry.record));
     if (!textsWait) return Walk::Next;
-    texts.push_back(turnOf(entry, contents.texts)), texts.back().isText = true;
-    if (contents.hasOthers) places.back().textsFollow = true, texts.back().part = Part::Texts;
+    later.push_back(turnOf(entry, contents.texts)), later.back().isText = true;
+    if (contents.hasOthers) places.back().textsFollow = true, later.back().part = Part::Texts;
     return Walk::Next;
   });
-  places.insert(places.end(), texts.begin(), texts.end());
+  places.insert(places.end(), later.begin(), later.end());
   std::ranges::stable_sort(places, {}, &Place::layer);
   const Occlusion occlusion(state);
   for (auto first = places.begin(); !state.view2d && first != places.end();) {

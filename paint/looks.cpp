@@ -21,6 +21,12 @@ void useSymbology(RDDrawContext& context, const MatSymb* symbology) {
   context.setDrawSymbology();
 }
 
+void takeLooks(RDDrawContext& context, const DisplayEntry& entry) {
+  const uint32_t request = overrideRequest(context, isHighlighted(entry));
+  useSymbology(context, resolveSymbology(context, entry.matSymb, request & state::Override));
+  context.requestedState = request;
+}
+
 EntryModes::EntryModes(const Paint& paint, bool on) : view_(paint.view), asked_(paint.asked) {
   RDRenderState& state = view_.renderState;
   on_ = on && !state.modes.empty() && !state.modePass;

@@ -8,6 +8,8 @@
 const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* symbology, bool highlight);
 // Makes it current; the back end is told before the next primitive.
 void useSymbology(RDDrawContext& context, const MatSymb* symbology);
+// That of an entry, highlighted or not.
+void takeLooks(RDDrawContext& context, const DisplayEntry& entry);
 
 // While it lives, every entry is drawn in the view mode that it was made in; then the view's own comes back.
 class EntryModes {

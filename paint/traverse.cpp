@@ -229,16 +229,10 @@ class Traversal {
     pictures_.draw(context_);
   }
 
-  void takeLooks(const DisplayEntry& entry) {
-    const uint32_t request = overrideRequest(context_, isHighlighted(entry));
-    useSymbology(context_, resolveSymbology(context_, entry.matSymb, request & state::Override));
-    context_.requestedState = request;
-  }
-
   // Whether vector output keeps its fills until all is there that shows through them.
   bool isGlass(const DisplayEntry& entry) {
     if (!state_.exports.raster || !context_.fx->keepsFills() || entry.isDead() || entry.isHidden()) return false;
-    takeLooks(entry);
+    takeLooks(context_, entry);
     return !context_.fillTexture && lookOf(context_, Role::Area).transparent;
   }
 
@@ -261,7 +255,7 @@ class Traversal {
     const Restore depth(record.origin.z);
     if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
 
-    takeLooks(entry);
+    takeLooks(context_, entry);
     if (paint_.asked & paint::Export && entry.id != context_.entryGroup) { context_.requestedState |= state::NewGroup; }
 
     uint32_t* const requests = context_.pass.requests;

@@ -232,7 +232,7 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
    assigned, in the colours and edge style of the window but without its light; faces between corners of different
    colours have their mean. Fills come whole, also where something hides them. No order is right for a shaft through a
    plate: what is seen of fills that were covered too early follows once more. Of fills in one plane the one that was
-   assigned last is on top, and texts lie over all of them. Highlights of mode 2 come at the end.
+   assigned last is on top, below texts and, in plans, glass, hatches and icons. Highlights of mode 2 come at the end.
    Except in wireframe display lines, then glass follow after the fills, and only what is seen of them; where the window
    shows hidden edges, these come with their own width and style. Where it shows only lines of solids, fills have the
    colour of the paper, and come once, over what is not cut: pictures, texts, and what was drawn in another order than

@@ -426,6 +426,25 @@ TEST(ExportedScenes, GlassTintsWhatIsDeliveredAfterAnIcon) {
   EXPECT_NE(exported.at(120, 60), exported.at(60, 60));
 }
 
+TEST(ExportedScenes, IconsAndGlassInTheLayerOfLaterFills) {
+  Drawing plan(240, 180);
+  std::vector<uint32_t> sign(20 * 20, 0xFF0000C0);
+  sign[0] = 0;
+  rd_defineIcon(79, nullptr, 20, 20, 1, 0, sign.data());
+  const auto area = [&](uint32_t colour, const Shape& shape) {
+    plan.element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
+  };
+  const double place[] = {60, 60, 0};
+  plan.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 79, 0, place, nullptr); });
+  area(0x80FF0000, rectangle(2, 0, 120, 20, 180, 100));
+  area(0xC0FFC0, rectangle(2, 0, 20, 40, 160, 120));
+  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
+  plan.expectSameExport("plan", [&] {
+    rd_defineFrustum2d(plan.view, low, right, high, near);
+    rd_viewWireframe(plan.view, 0, 0);
+  });
+}
+
 // What is painted late lies over what came after it.
 TEST(ExportedScenes, TextsGlassAndHighlightsInThePlaneOfOtherThings) {
   Drawing sheet(240, 180);
