@@ -219,8 +219,8 @@ RD_API int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin,
 RD_API int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size);
 /* Paints the background alone. */
 RD_API int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size);
-/* Leaves paper wherever the elements have ink, to take a drawing off a picture. rdi_beginPaintWhiteOut and
-   rdi_whiteOutMode do so with what is drawn at once. */
+/* Leaves paper wherever the elements have ink, to take a drawing off a picture, and in the gaps of line styles and
+   hatches. rdi_beginPaintWhiteOut and rdi_whiteOutMode do so with what is drawn at once. */
 RD_API int32_t rd_whiteOut(RDView* view, uint32_t flags);
 /* In a callback of a paint: stops it. */
 RD_API intptr_t rd_stopPaint(RDView* view);
