@@ -318,6 +318,13 @@ void EntrySlots::Run::add(DisplayEntry* entry) {
   last = entry;
 }
 
+// What was added later lies elsewhere.
+bool EntrySlots::Run::isUnbroken() const {
+  const DisplayEntry* end = first;
+  for (uint32_t i = 1; end && i < count; ++i) end = end->hashNext;
+  return end == last;
+}
+
 // Notes what lies before an entry now, if a run begins with that.
 void EntrySlots::followIn(Runs& runs, DisplayEntry* before, const DisplayEntry* entry) {
   if (!entry) return;
@@ -362,6 +369,16 @@ void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) 
   for (DisplayEntry* entry = ids_.find(id); entry && entry->id == id; entry = entry->hashNext) visit(*entry);
 }
 
+void EntrySlots::forEachUnder(uint32_t id, const ClipSetEntry* clipSet, FunctionRef<void(DisplayEntry&)> visit) {
+  const Run run = runOf(id, clipSet);
+  if (!run.isUnbroken())
+    return forEachOf(id, [&](DisplayEntry& entry) {
+      if (entry.clipSet == clipSet) visit(entry);
+    });
+  DisplayEntry* entry = run.first;
+  for (uint32_t left = run.count; left; --left, entry = entry->hashNext) visit(*entry);
+}
+
 bool EntrySlots::remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
   return removeChosen(ids_, id, chosen) != nullptr;
 }
@@ -376,10 +393,7 @@ DisplayEntry* EntrySlots::removeUnder(uint32_t id, const ClipSetEntry* clipSet) 
   const auto found = runs.find(clipSet);
   if (found == runs.end()) return nullptr;
   const Run run = found->second;
-  // What was added later lies elsewhere.
-  const DisplayEntry* end = run.first;
-  for (uint32_t i = 1; end && i < run.count; ++i) end = end->hashNext;
-  if (end != run.last || (run.before ? run.before->hashNext : ids_.find(id)) != run.first) return searched();
+  if (!run.isUnbroken() || (run.before ? run.before->hashNext : ids_.find(id)) != run.first) return searched();
 
   DisplayEntry* const behind = run.last->hashNext;
   ids_.removePart(run.before, run.first, run.last);

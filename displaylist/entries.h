@@ -211,10 +211,11 @@ class EntrySlots : public EntryQueue {
 
   // Visits the entries of an element id in slot 0.
   void forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
+  // Visits those of them under one clip set, which is quick also where there are thousands of others.
+  void forEachUnder(uint32_t id, const ClipSetEntry* clipSet, FunctionRef<void(DisplayEntry&)> visit);
   // Takes out those of them that are chosen; true when there were some.
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
-  // Takes out those under one clip set, which is quick also where there are thousands of others; the first of them or
-  // null.
+  // Takes out those under one clip set, as quickly; the first of them or null.
   DisplayEntry* removeUnder(uint32_t id, const ClipSetEntry* clipSet);
   // Takes out chosen ones in the slots of all paints.
   void removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
@@ -251,6 +252,7 @@ class EntrySlots : public EntryQueue {
     uint32_t count = 0;
     bool together = true;  // they follow one another in the queue
     void add(DisplayEntry* entry);
+    bool isUnbroken() const;  // they follow one another among all entries of the element
   };
   using Runs = std::unordered_map<const ClipSetEntry*, Run>;
 

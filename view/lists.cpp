@@ -36,6 +36,13 @@ class ClipFilter {
   }
   // The one clip set under which they lie, if there is no other; null when there is none.
   const std::optional<const ClipSetEntry*>& only() const { return only_; }
+  // Visits the entries of an element that lie there.
+  void forEachOf(DisplayList& list, uint32_t id, FunctionRef<void(DisplayEntry&)> visit) const {
+    if (only_) return list.forEachUnder(id, *only_, visit);
+    list.forEachOf(id, [&](DisplayEntry& entry) {
+      if ((*this)(entry)) visit(entry);
+    });
+  }
 
  private:
   const uint32_t* ids_;
@@ -99,8 +106,7 @@ int32_t rd_checkElementIDInView(RDView* view, uint32_t id, const uint32_t* clip_
   DisplayList* const list = listOf(view);
   if (!list) return 0;
   int32_t found = 0;
-  const ClipFilter matches(*list, clip_ids);
-  list->forEachOf(id, [&](const DisplayEntry& entry) { found |= matches(entry); });
+  ClipFilter(*list, clip_ids).forEachOf(*list, id, [&](const DisplayEntry&) { found = 1; });
   return found;
 }
 
@@ -109,9 +115,8 @@ int32_t rd_findElemHInView(RDView* view, uint32_t id, const uint32_t* clip_ids, 
   DisplayList* const list = listOf(view);
   if (!list) return 0;
   uint32_t n = 0;
-  const ClipFilter matches(*list, clip_ids);
-  list->forEachOf(id, [&](const DisplayEntry& entry) {
-    if (!matches(entry) || entry.record->flags & ElementFlag::SubElement) return;
+  ClipFilter(*list, clip_ids).forEachOf(*list, id, [&](const DisplayEntry& entry) {
+    if (entry.record->flags & ElementFlag::SubElement) return;
     if (elements && n < maximum) elements[n] = entry.record;
     ++n;
   });
@@ -123,10 +128,9 @@ int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* 
   DisplayList* const list = listOf(view);
   if (!list) return 0;
   int32_t changed = 0;
-  const ClipFilter matches(*list, clip_ids);
+  const ClipFilter chosen(*list, clip_ids);
   for (uint32_t i = 0; ids && i < count; ++i)
-    list->forEachOf(ids[i], [&](DisplayEntry& entry) {
-      if (!matches(entry)) return;
+    chosen.forEachOf(*list, ids[i], [&](DisplayEntry& entry) {
       list->changeGroupOf(entry);
       entry.select(flags);
       changed = 1;

@@ -138,7 +138,7 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
    with attribute 0x200); they blend like light: the squares of the bytes add up, not the bytes. Others: 8 world widths
    are never too thin to be seen; 0x40 no edges where clips cut; 0x800 text is painted with its element; 0x2000 white is
    black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white from colour tables only;
-   0x10000 line patterns are anchored to the screen. */
+   0x10000 line patterns are anchored to the screen: they break where rd_scroll adds to the picture. */
 RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
 /* The attributes that rd_setDispListAttributes explains. */
 RD_API uint32_t rd_getDispListAttributes(RDView* view);

@@ -111,7 +111,11 @@ TEST(DisplayList, InstancesKeepTheirPlacesWhenTheyAreAssignedAgain) {
   EXPECT_EQ(sets().size(), 2 * count);
   assignAll();
   EXPECT_EQ(sets().size(), 2 * count);
-  const uint32_t third[] = {3, 0};
+  const uint32_t third[] = {3, 0}, id = 7;
+  EXPECT_EQ(rd_selectElementIDsInView(s.view, 1, &id, third, AssignFlag::Hidden), 1);
+  size_t hidden = 0;
+  s.list().forEachOf(id, [&](const DisplayEntry& entry) { hidden += entry.isHidden(); });
+  EXPECT_EQ(hidden, 2u);
   EXPECT_EQ(rd_removeElementIDFromView(s.view, 7, third), 1);
   assignAll();
   EXPECT_EQ(sets().size(), 2 * count);
