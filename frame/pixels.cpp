@@ -130,6 +130,8 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
                            int32_t height, int32_t rowStride, bool clear) {
   if (!view.windowContext || !rgb) return 12;
   RDWindowContext& window = *view.windowContext;
+  const ClippedArea area = clipArea(x, y, width, height, window.width, window.height);
+  if (!area && !clear && window.frame && window.frame->state) return 0;  // the picture stays as it is
   window.metering = 1;
   window.rasterizer = 1;
   if (!clear && window.frame && !(window.frame->state & RDFrameBuffers::FloatImage)) {
@@ -139,7 +141,6 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
     terms.derive();
     continuePicture(view.renderState, window, &terms);
   }
-  const ClippedArea area = clipArea(x, y, width, height, window.width, window.height);
   if (clear && (area.w != window.width || area.h != window.height) && window.frame && window.frame->software) {
     // New planes are black, and take no time.
     window.frame->software->floatColor = nullptr;

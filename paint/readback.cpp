@@ -132,7 +132,8 @@ int32_t rd_copyfRGBToHeal(RDView* view, int32_t x, int32_t y, int32_t rowPitch, 
   const int32_t status = bindSoftwareTarget(*view, area.x, area.y, source + 3 * start,
                                             weights ? weights + start : nullptr, area.w, area.h, rowPitch, flags & 1);
   if (status) return status;
-  if (flags & 0x10 && view->windowContext->frame) calcLuminance(view->renderState, *view->windowContext->frame);
+  RDFrameBuffers* const frame = view->windowContext->frame.get();
+  if (flags & 0x10 && frame && frame->state & RDFrameBuffers::FloatImage) calcLuminance(view->renderState, *frame);
   return flags & 0x100 ? present(*view, picture::Full, picture::Window, view->renderState.viewport) : 0;
 }
 

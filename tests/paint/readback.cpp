@@ -145,6 +145,9 @@ TEST(Readback, LeavesThePictureAroundAPartOfAnotherForm) {
 
 TEST(Readback, MapsFloatImages) {
   Inset scene;
+  const float beside[3] = {1, 1, 1};
+  EXPECT_EQ(rd_copyfRGBToHeal(scene.view, 1000, 8, 1, 1, 1, beside, nullptr, 0x110), 0);
+  EXPECT_EQ(scene.at(12, 10), seenRed);
   EXPECT_EQ(rd_calcLuminanceValues(scene.view), 12);
   std::vector<float> image(40 * 30 * 3, 0.2f);
   image[0] = image[1] = image[2] = 2;
