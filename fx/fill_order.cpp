@@ -98,7 +98,7 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     if (layers > many) deep += c.work();
     if (layers > few && (c.work() > most || (layers > many && deep > most))) isTangled[fills_[c.fill].source] = true;
   }
-  sendSeen(covered, outlinesInCells(isTangled), host);
+  sendSeen(covered, seenInCells(isTangled), host);
   return pictures;
 }
 
@@ -116,7 +116,7 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
     left -= pane.work();
     if (!foundAll || left < 0) isTangled[fills_[pane.fill].source] = true;
   }
-  sendSeen(panes, outlinesInCells(isTangled), host);
+  sendSeen(panes, seenInCells(isTangled), host);
 }
 
 // The last fills are those of the picture.
@@ -148,14 +148,13 @@ void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
   for (const Covered& pane : panes) work += pane.work();
   if (work > most) return;
   // Between what is seen of it without the picture and with it lies what the picture covers.
-  std::map<uint32_t, SeenOutline> outlines;
+  std::vector<Covered> both;
   for (Covered& pane : panes) {
-    SeenOutline& outline = outlines[fills_[pane.fill].source];
-    addSeen(pane, outline);
+    both.push_back(pane);
     std::erase_if(pane.before, [this](uint32_t i) { return i >= settled_; });
-    addSeen(pane, outline);
+    both.push_back(std::move(pane));
   }
-  sendSeen(panes, std::move(outlines), host);
+  sendSeen(both, {}, host);
 }
 
 void FillOrder::enterLayer(int32_t layer) {
@@ -206,11 +205,11 @@ std::vector<CoveredPicture> FillOrder::seenPicture() {
 // As many as there are crossings of those before it, about.
 float FillOrder::Covered::work() const { return float(before.size()) * (1 + overlap / std::max(areaOf(box), 1.0f)); }
 
-std::map<uint32_t, SeenOutline> FillOrder::outlinesInCells(const std::vector<bool>& ofSources) {
-  std::map<uint32_t, SeenOutline> outlines;
+FillOrder::SeenBoxes FillOrder::seenInCells(const std::vector<bool>& ofSources) {
+  SeenBoxes seen;
   for (uint32_t i = 0; i < ofSources.size(); ++i)
-    if (ofSources[i]) outlines[i];
-  if (outlines.empty()) return outlines;
+    if (ofSources[i]) seen[i];
+  if (seen.empty()) return seen;
   std::vector<uint32_t> found;
   std::vector<Cell> cells;
   for (PageCells::Tile& tile : page_.tiles) {
@@ -236,12 +235,12 @@ std::map<uint32_t, SeenOutline> FillOrder::outlinesInCells(const std::vector<boo
         for (int32_t x = 0, from; x < PageCells::side; ++x) {
           for (from = x; x < PageCells::side && isSeen(x, y);) ++x;
           if (from == x) continue;
-          outlines[source].add(
+          seen[source].push_back(
               {page_.at(tile.x + from, tile.y + y) - half, page_.at(tile.x + x - 1, tile.y + y) + half});
         }
     }
   }
-  return outlines;
+  return seen;
 }
 
 void FillOrder::dropUnseen() {
@@ -424,14 +423,15 @@ void FillOrder::addSeen(const Covered& covered, SeenOutline& outline) const {
   outline.add(fills_[covered.fill].face, covered.box, others);
 }
 
-void FillOrder::sendSeen(std::span<const Covered> covered, std::map<uint32_t, SeenOutline> known,
-                         const ExportCallbacks& host) const {
+void FillOrder::sendSeen(std::span<const Covered> covered, const SeenBoxes& known, const ExportCallbacks& host) const {
+  SeenOutline outline;
   for (size_t first = 0, end; first < covered.size(); first = end) {
     const uint32_t source = fills_[covered[first].fill].source;
-    const bool isKnown = known.contains(source);
-    SeenOutline& outline = known[source];
+    const auto boxes = known.find(source);
     for (end = first; end < covered.size() && fills_[covered[end].fill].source == source; ++end)
-      if (!isKnown) addSeen(covered[end], outline);
+      if (boxes == known.end()) addSeen(covered[end], outline);
+    if (boxes != known.end())
+      for (const PageBox& box : boxes->second) outline.add(box);
     outline.send(host, sources_[source].looks, sources_[source].id);
   }
 }

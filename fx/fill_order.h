@@ -62,10 +62,11 @@ class FillOrder {
   std::vector<uint32_t> fillsBefore(std::span<const Covered> covered);
   bool findBefore(std::vector<Covered>& covered);
   void addSeen(const Covered& covered, SeenOutline& outline) const;
-  std::map<uint32_t, SeenOutline> outlinesInCells(const std::vector<bool>& ofSources);
-  // Sources whose outlines are known already are sent with these.
-  void sendSeen(std::span<const Covered> covered, std::map<uint32_t, SeenOutline> known,
-                const ExportCallbacks& host) const;
+  // What the cells show of sources.
+  using SeenBoxes = std::map<uint32_t, std::vector<PageBox>>;
+  SeenBoxes seenInCells(const std::vector<bool>& ofSources);
+  // Of sources that are known already these boxes are sent.
+  void sendSeen(std::span<const Covered> covered, const SeenBoxes& known, const ExportCallbacks& host) const;
 
   std::vector<Source> sources_;
   std::vector<PageCells::Fill> fills_;  // of the layer

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/cut_polygon.h"
+#include "base/restore.h"
 #include "fx/pixel_face.h"
 #include "kernel/regions/build_region.h"
 
@@ -92,6 +93,7 @@ void SeenOutline::add(const PageBox& box) {
 
 void SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id) {
   if (loops_.contours.empty()) return;
+  const AtExit sent([this] { loops_.reset(); });
   loops_.setPlane({});
   std::vector<uint8_t> ops;
   std::vector<Vec2f> points;

@@ -20,7 +20,7 @@ class SeenOutline {
   void add(const PageFace& fill, const PageBox& box, std::span<const Other> others);
   // All of this box is seen.
   void add(const PageBox& box);
-  // Nothing when nothing is seen.
+  // Nothing when nothing is seen. Then it is empty, and keeps its memory.
   void send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id);
 
  private:
