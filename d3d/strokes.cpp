@@ -332,10 +332,16 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
     if (from < to) drawPart(from, to, draw);
   };
   // Marks can be made only once.
-  if (!draw.depth.write || (draw.depth.stencil && draw.depth.writeMask) || test != LineTest::ByDepth)
-    return test == LineTest::ByDepth ? drawInOrder(first, last) : drawPart(first, last, draw);
+  const bool once = !draw.depth.write || (draw.depth.stencil && draw.depth.writeMask);
   gpu::Draw depths = draw;
   depths.blend = gpu::Blend::NoColour, use(depths, Part::Depth);
+  if (test != LineTest::ByDepth) {
+    const bool opens = has_.softLines && (next_ < 1 || glassComes_);
+    if (once || !opens || draw.blend == gpu::Blend::NoColour) return drawPart(first, last, draw);
+    draw.depth.write = false;  // soft edges hide nothing that comes later
+    return drawPart(first, last, draw), drawPart(first, last, depths);
+  }
+  if (once) return drawInOrder(first, last);
   // Where lines may cross at different depths, soft edges come last, and leave the depth as it was: so they hide
   // nothing, and lie over what is behind them.
   const auto drawLines = [&](size_t from, size_t to) {

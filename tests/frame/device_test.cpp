@@ -286,6 +286,28 @@ TEST_P(Device, NoPaperShowsBetweenALineAndAFillBehindItThatComesLater) {
   }
 }
 
+// Text comes after all lines.
+TEST_P(Device, NoPaperShowsBetweenALineAndATextBehindItInHiddenLineDisplay) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
+  const double line[] = {5, 9, 5, 90, 50, 5}, origin[] = {0, 0, 0}, x[] = {96, 0, 0}, y[] = {0, 64, 0};
+  const RDGlyphRecord whole[] = {{0, 0, 0, 1, 0, 0, {}}, {2, 0, 0, 1, 0, 0, {}}, {0, 2, 0, 1, 0, 1, {}}};
+  const uint16_t code = 'w';
+  rd_addGlyphToFont(1, code, origin, 3, whole, 1);
+  rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
+  rd_viewRasterHLine(bound->view, 0, 0);
+  for (const int width : {1, 3}) {
+    rd_resetView(bound->view);
+    bound->element(rd_defineMatSymb(0, 0, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    bound->element(rd_defineMatSymb(0x808080, 0, 1, 0),
+                   [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, origin, x, y, nullptr); });
+    rd_paintFrame(bound->view, 9, nullptr, nullptr);
+    const Picture picture = bound->picture();
+    int pale = 0;
+    for (int i = 0; i < 96 * 64; ++i) pale += (picture.at(i % 96, i / 96) & 255) > 0xE0;
+    EXPECT_EQ(pale, 0) << width;
+  }
+}
+
 // A red line and white paper keep all their red where no glass lies over them: in one pixel of each column.
 TEST_P(Device, GlassTintsThePixelsBesideALineBeforeIt) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
