@@ -58,6 +58,18 @@ static void paintWithin(const ClipRect& area, const KelvorDrawState& state, Pain
   paint(part);
 }
 
+void PiecePainter::paintWaiting(const Draw& draw, const KelvorDrawState& state) {
+  if (!waiting_.count) return;
+  if (settled_.floor() > state.farthest) {
+    KelvorDrawState seen = state;
+    seen.farthest = settled_.floor();
+    draw.pieces(seen, waiting_);
+  } else {
+    draw.pieces(state, waiting_);
+  }
+  waiting_.count = 0;
+}
+
 void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners,
                        const ClipRect& area) {
   const auto placeOf = [&](int i) {

@@ -144,9 +144,7 @@ class PiecePainter {
   void finish(const Draw& draw, const KelvorDrawState& state) { paintWaiting(draw, state), settled_.forget(); }
 
  private:
-  void paintWaiting(const Draw& draw, const KelvorDrawState& state) {
-    if (waiting_.count) draw.pieces(state, waiting_), waiting_.count = 0;
-  }
+  void paintWaiting(const Draw& draw, const KelvorDrawState& state);
   LinePieces waiting_;
   SettledColumns settled_;
 };

@@ -139,7 +139,8 @@ struct Rows {
     if (needs.sides) find(o.v, left.v, right.v);
     factor = 1 / (rightX - x);
     const Ints low = __builtin_shuffle(load<Ints>(p.left), piece), high = __builtin_shuffle(load<Ints>(p.right), piece);
-    const Ints begin = snap(x, low, high), end = indices < count ? snap(rightX, low, high) : begin;
+    Ints begin = snap(x, low, high), end = indices < count ? snap(rightX, low, high) : begin;
+    if (needs.depth) leaveOut(s, rightX, begin, end);
     Ints at = y * s.target.width + begin;
     at = indices < count ? at : all(at[0]);  // what is left over is read, too
     store(from, begin), store(to, end), store(start, at);
@@ -153,6 +154,22 @@ struct Rows {
     }
     const Ints width = end - begin;
     wide = _mm512_movepi32_mask(__m512i(same | (width > 4))), wider = _mm512_movepi32_mask(__m512i(same | (width > 8)));
+  }
+
+ private:
+  // Columns at whose depths nothing is painted.
+  void leaveOut(const KelvorDrawState& s, const Floats& rightX, Ints& begin, Ints& end) const {
+    const Floats &a = left.z, &b = right.z;
+    const Floats nearest = larger(a, b), least = smaller(a, b);
+    if (!any((nearest > 1) | (least < s.farthest))) return;
+    const Floats room = 0x1p-16f * (larger(nearest, -least) + 1), width = rightX - x;  // for what is rounded
+    const Floats one = (s.farthest - room - a) / (b - a), other = (1 + room - a) / (b - a);
+    const Floats beside = 0x1p-19f * (larger(x, -x) + larger(width, -width)) + 2;
+    // Where there are no numbers, all stay. The first may lie behind the last.
+    const Floats first = floats(begin), last = floats(end);
+    const Floats low = larger(x + smaller(one, other) * width - beside, first);
+    const Floats high = smaller(x + larger(one, other) * width + beside, last);
+    begin = ints(smaller(low, larger(first, last))), end = ints(larger(high, smaller(first, last)));
   }
 };
 
@@ -256,7 +273,6 @@ template <Features F, int rows, bool inner>
   const __mmask16 inside = isLess(column, ofRow(r.to));
   const Parts<rows, inner> parts(r.start + k, after, inside);
   const Floats before = parts.load(s.target.depth);
-  const Ints old = Ints(__m512i(parts.load(reinterpret_cast<const float*>(s.target.word))));
   const Floats share = (floats(column) - ofRow(r.x)) * ofRow(r.factor);
   const auto value = [&](const Floats& left, const Floats& right) { return between(ofRow(left), ofRow(right), share); };
   __mmask16 seen;
@@ -268,6 +284,8 @@ template <Features F, int rows, bool inner>
   } else {
     seen = notAbove(before, all(needs.sameTested)), depth = all(needs.sameDepth);
   }
+  if (!seen) return;  // as most of a tangle
+  const Ints old = Ints(__m512i(parts.load(reinterpret_cast<const float*>(s.target.word))));
   const Floats alpha = covered<true>(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
                                      needs.sides ? value(r.left.v, r.right.v) : Floats{});
   seen &= isAbove(alpha * s.alphaTestScale, all(s.alphaTestRef));
