@@ -307,7 +307,8 @@ FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasT
     style.material = FaceStyle::Shadowed;
   kind.litBlend = style.material && kind.blend != gpu::Blend::Off;
   enter(kind.pass);
-  // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
+  // Depths alone are those of a fill that was painted without them, so that its outline would lie over it. What comes
+  // later may lie behind the lines, as in later passes.
   if (lineGroups_ && !kind.colour) beginLaterPasses(), finishDraws();
   if (kind == kind_) return style;
   flushFaces();
