@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <mutex>
 #include <unordered_map>
 #include <unordered_set>
@@ -12,7 +13,17 @@
 namespace {
 
 constexpr int32_t maxStops = 64, textureSize = 256;
+constexpr size_t mostWithTexels = 768, newest = 64;
 constexpr float halfPi = 1.5707964f;
+
+// Four neighbouring texels at once.
+using Four = float __attribute__((vector_size(16)));
+using Words = int32_t __attribute__((vector_size(16)));
+
+template <class F>
+Four each(const Four& v, F f) {
+  return Four{f(v[0]), f(v[1]), f(v[2]), f(v[3])};
+}
 
 // The colours along a gradient. Neighbouring places are cheap: it remembers between which stops the last one was.
 class GradientRamp {
@@ -21,38 +32,52 @@ class GradientRamp {
       : positions_(gradient.positions), reversed_(gradient.mode < 0), last_(gradient.colors.size() - 1) {
     for (size_t i = 0; i <= last_; ++i) {
       const uint32_t color = gradient.colors[i];
-      for (int c = 0; c < 4; ++c) stops_[i][c] = float(color >> 8 * c & 255) / 255;
+      for (int c = 0; c < 4; ++c) stops_[i][c] = Four{} + float(color >> 8 * c & 255) / 255;
       stops_[i][3] = 1 - stops_[i][3];
     }
   }
 
-  // Writes blue, green, red, opacity.
-  void eval(float t, uint8_t* out) {
-    t = t > 0 ? std::min(t, 1.0f) : 0;
+  // Texels of blue, green, red, opacity.
+  Words eval(Four t) {
+    t = t > 0 ? (t < 1 ? t : Four{} + 1) : Four{};
     if (reversed_) t = 1 - t;
-    float f = last_ > 0 ? t : 0;
-    if (!positions_.empty()) {
-      while (cursor_ > 0 && positions_[cursor_] > t) --cursor_;
-      while (cursor_ + 2 <= last_ && t > positions_[cursor_ + 1]) ++cursor_;
-      const float width = positions_[cursor_ + 1] - positions_[cursor_];
-      f = width < 0.0001f ? 0 : (t - positions_[cursor_]) / width;
+    if (positions_.empty()) return mixed<false>(0, last_ > 0 ? t : Four{});
+    size_t stop[4];
+    for (int i = 0; i < 4; ++i) {
+      while (cursor_ > 0 && positions_[cursor_] > t[i]) --cursor_;
+      while (cursor_ + 2 <= last_ && t[i] > positions_[cursor_ + 1]) ++cursor_;
+      stop[i] = cursor_;
     }
-    const float *a = stops_[cursor_], *b = stops_[std::min(cursor_ + 1, last_)];
-    constexpr int order[] = {2, 1, 0, 3};
-    for (const int c : order) {
-      const float v = (a[c] * (1 - f) + b[c] * f) * 255;
-      *out++ = v > 0 ? uint8_t(std::min(v, 255.0f)) : 0;
-    }
+    Words texels = from(stop[0], t);
+    for (int i = 1; i < 4; ++i)
+      if (stop[i] != stop[0]) texels[i] = from(stop[i], t)[i];
+    return texels;
   }
 
  private:
+  // Between a stop and the next one, or beyond them.
+  Words from(size_t stop, const Four& t) const {
+    const float begin = positions_[stop], width = positions_[stop + 1] - begin;
+    return mixed<true>(stop, width < 0.0001f ? Four{} : (t - begin) / width);
+  }
+  template <bool beyond>
+  Words mixed(size_t stop, const Four& share) const {
+    const Four *const a = stops_[stop], *const b = stops_[std::min(stop + 1, last_)], rest = 1 - share;
+    const auto channel = [&](int c) {
+      Four v = (a[c] * rest + b[c] * share) * 255;
+      if constexpr (beyond) v = v > 0 ? (v < 255 ? v : Four{} + 255) : Four{};
+      return __builtin_convertvector(v, Words);
+    };
+    return channel(2) | channel(1) << 8 | channel(0) << 16 | channel(3) << 24;
+  }
+
   const std::vector<float>& positions_;
   bool reversed_;
   size_t last_, cursor_ = 0;
-  float stops_[maxStops][4];
+  Four stops_[maxStops][4];  // red, green, blue, opacity
 };
 
-// Where in the ramp a place of the unit square lies, by the shape of the gradient.
+// Where in the ramp places of the unit square lie, by the shape of the gradient.
 class GradientShape {
  public:
   explicit GradientShape(const GradientFill& gradient)
@@ -65,10 +90,10 @@ class GradientShape {
       case 3:
         x_ = 0.5f - h * c_ / 4;
         y_ = 0.5f - h * s_ / 4;
-        for (int corner = 0; corner < 4; ++corner) {
-          const float d = along(float(corner & 1), float(corner >> 1));
-          min_ = std::min(min_, d);
-          max_ = std::max(max_, d);
+        for (const float y : {0.0f, 1.0f}) {
+          const Four d = along(Four{0, 1, 0, 1}, y);
+          min_ = std::min({min_, d[0], d[1]});
+          max_ = std::max({max_, d[0], d[1]});
         }
         break;
       case 2:
@@ -86,31 +111,38 @@ class GradientShape {
     }
   }
 
-  float at(float u, float v) const {
+  Four at(const Four& u, float v) const {
     switch (shape_) {
       case 1: {
-        const float d = along(u, v);
-        return d > 0 ? 0.5f + 0.5f * d / max_ : d < 0 ? 0.5f - 0.5f * d / min_ : 0.5f;
+        const Four d = along(u, v);
+        return d > 0 ? 0.5f + 0.5f * d / max_ : d < 0 ? 0.5f - 0.5f * d / min_ : Four{} + 0.5f;
       }
       case 3: {
-        const float d = along(u, v);
-        return fade(d > 0 ? d / max_ : d < 0 ? d / min_ : 0);
+        const Four d = along(u, v);
+        return fade(d > 0 ? d / max_ : d < 0 ? d / min_ : Four{});
       }
       case 2: {
-        const float du = u - x_, dv = v - y_;
-        const float p = dv * c_ - du * s_, q = 0.8f * (du * c_ + dv * s_);
-        return fade(std::sqrt(p * p + q * q));
+        const Four du = u - x_;
+        const float dv = v - y_;
+        const Four p = dv * c_ - du * s_, q = 0.8f * (du * c_ + dv * s_);
+        return fade(root(p * p + q * q));
       }
       default: {
-        const float du = u - x_, dv = v - y_;
-        return fade(std::sqrt(du * du + dv * dv) / radius_);
+        const Four du = u - x_;
+        const float dv = v - y_;
+        return fade(root(du * du + dv * dv) / radius_);
       }
     }
   }
 
  private:
-  float along(float u, float v) const { return (u - x_) * c_ + (v - y_) * s_; }
-  static float fade(float r) { return std::sin((1 - r) * halfPi); }
+  Four along(const Four& u, float v) const { return (u - x_) * c_ + (v - y_) * s_; }
+  static Four root(const Four& v) {
+    return each(v, [](float x) { return std::sqrt(x); });
+  }
+  static Four fade(const Four& r) {
+    return each((1 - r) * halfPi, [](float x) { return std::sin(x); });
+  }
 
   int64_t shape_;
   float c_, s_;
@@ -125,7 +157,10 @@ void renderGradient(const GradientFill& gradient, TextureRecord& texture) {
     texture.alphaMode = 2;
   uint8_t* texel = texture.levels[0];
   for (int32_t y = 0; y < textureSize; ++y)
-    for (int32_t x = 0; x < textureSize; ++x, texel += 4) ramp.eval(shape.at(float(x) / 255, float(y) / 255), texel);
+    for (int32_t x = 0; x < textureSize; x += 4, texel += sizeof(Words)) {
+      const Words texels = ramp.eval(shape.at((Four{0, 1, 2, 3} + float(x)) / 255, float(y) / 255));
+      std::memcpy(texel, &texels, sizeof texels);
+    }
   texture.buildLevels();
 }
 
@@ -190,12 +225,19 @@ TextureRecord* RDGradientFill::drawn() {
   std::lock_guard guard(gradients().mutex);
   // Who shows one drawing after the other leaves more of them behind in a minute than fit into memory.
   std::vector<GradientFill*>& kept = gradients().withTexels;
-  const int64_t patience = 60 * ticksPerSecond / int64_t(1 + kept.size() / 8);
+  const int64_t patience = 60 * ticksPerSecond / int64_t(1 + kept.size() / 20);
   std::erase_if(kept, [&](GradientFill* other) {
     if (lastDrawn - other->lastDrawn <= patience) return false;
     other->texture->release();
     return true;
   });
+  // Where a drawing has more than fit into memory, its next paint finds the first ones as they were. The newest may
+  // still be drawn with.
+  if (kept.size() >= mostWithTexels) {
+    const auto leaves = kept.end() - newest;
+    (*leaves)->texture->release();
+    kept.erase(leaves);
+  }
   renderGradient(*this, *texture);
   kept.push_back(this);
   return texture.get();

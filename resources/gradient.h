@@ -22,7 +22,7 @@ struct RDGradientFill {
   MappingRecord mapping;
 
   // The texture with its texels, which go again when it was not drawn for a minute and others are; the more there are,
-  // the sooner.
+  // the sooner. Only some hundreds have theirs at the same time.
   TextureRecord* drawn();
 };
 

@@ -73,12 +73,17 @@ void joined(const std::array<const uint8_t*, N>& texels, uint8_t* to, const uint
     constexpr size_t last = bytes<join> - 1;
     const auto most = std::max_element(texels.begin(), texels.end(), [](auto a, auto b) { return a[last] < b[last]; });
     std::memcpy(to, *most, bytes<join>);
+  } else if constexpr (join == TexelJoin::Plain) {  // two channels at once
+    constexpr uint32_t two = 0xFF00FF;
+    uint32_t texel, even = 0, odd = 0;
+#pragma GCC unroll 4
+    for (size_t i = 0; i < N; ++i) std::memcpy(&texel, texels[i], 4), even += texel & two, odd += texel >> 8 & two;
+    texel = (even >> shift & two) | (odd >> shift & two) << 8;
+    std::memcpy(to, &texel, 4);
   } else {
-    for (size_t c = 0; c < bytes<join>; ++c) {
-      uint32_t sum = 0;
-      for (const uint8_t* t : texels) sum += t[c];
-      to[c] = uint8_t(sum >> shift);
-    }
+    uint32_t sum = 0;
+    for (const uint8_t* t : texels) sum += *t;
+    *to = uint8_t(sum >> shift);
   }
 }
 

@@ -186,14 +186,16 @@ size_t memoryInUse() {
   return now.uordblks + now.hblkhd;
 }
 
-// As a server leaves them behind that shows thousands of drawings an hour.
-TEST(Gradients, OfManyDrawingsDoNotPileUp) {
+TEST(Gradients, TakeBoundedMemory) {
   const size_t before = memoryInUse();
-  for (uint32_t colour = 0; colour < 1000; ++colour) {
-    rd_defineGradientFill(0.2, 0, 1, 1, &colour, nullptr, nullptr, nullptr)->drawn();
-    advanceClock(20);
-  }
-  EXPECT_LT(memoryInUse(), before + 100'000'000);
+  const auto draw = [](double angle, int apart) {
+    for (uint32_t colour = 0; colour < 1000; ++colour, advanceClock(apart))
+      rd_defineGradientFill(angle, 0, 1, 1, &colour, nullptr, nullptr, nullptr)->drawn();
+  };
+  draw(0.2, 20);
+  EXPECT_LT(memoryInUse(), before + 100'000'000) << "as a server leaves them behind that shows thousands of drawings";
+  draw(0.3, 0);
+  EXPECT_LT(memoryInUse(), before + 300'000'000) << "in one drawing";
 }
 
 TEST(Textures, GiveTheirMemoryBackAlsoWhereALineStillNamesThem) {
