@@ -83,7 +83,7 @@ enum : uint32_t {
   OpenStart = 0x8,                         // the start is a cut or a free end
   OpenEnd = 0x10,                          // likewise the end
   Smooth = 0x20,                           // the outline is a smooth curve
-  LoneSegment = 0x40,                      // the only segment that a cut left of a longer string: it looks as in it
+  LoneSegment = 0x40,                      // the segment is one of a longer string, and looks as in it
   Segments = 0x100,                        // the points are separate segments, two each
   ScaledPattern = 0x200,                   // the pattern follows the screen, not the string
   Styled = 0x800,                          // draw as styled, whatever the current style

@@ -145,8 +145,7 @@ void DisplayContext::drawPolyline(uint32_t flags) {
 
   RDFX& fx = *context_.fx;
   fx.setTransformPoints(0);
-  // Also of a single segment, the pattern runs on from one part to the next.
-  const bool asString = work_->points.count > 2 || flags & LineFlag::LoneSegment || path.runs().size() > 1;
+  const bool isString = work_->points.count > 2 || flags & LineFlag::LoneSegment;
   flags &= ~LineFlag::LoneSegment;
   const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
   const bool styled = flags == 0 && !plain;
@@ -165,7 +164,7 @@ void DisplayContext::drawPolyline(uint32_t flags) {
     if (!run.fromStart) word = (word & ~LineFlag::JoinStart) | LineFlag::OpenStart;
     if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
     if (plain) word = 0;
-    if (run.count == 2 && asString) word |= LineFlag::LoneSegment;
+    if (run.count == 2 && isString) word |= LineFlag::LoneSegment;
     if (run.unseen) word |= LineFlag::Unseen;
     fx.lines({.flags = word,
               .points = {run.count, path.positions() + run.first},

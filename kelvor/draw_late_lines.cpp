@@ -86,8 +86,7 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
     for (size_t i = 0; i + 1 < indexCount; i += 2) segment(indices[i], indices[i + 1], 0);
     return;
   }
-  const bool strip =
-      (set_.count > 2 || flags & (LineFlag::GoesOn | LineFlag::LoneSegment)) && !(flags & LineFlag::Segments);
+  const bool strip = (set_.count > 2 || flags & LineFlag::LoneSegment) && !(flags & LineFlag::Segments);
   if (!strip) {
     for (size_t i = 0; i + 1 < set_.count; i += 2) segment(i, i + 1, run);
     return;

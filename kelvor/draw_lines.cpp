@@ -278,6 +278,12 @@ void RDKelvor::drawSeparateSegment(size_t a, size_t b) {
   drawSegment(a, b, false);
 }
 
+// The pattern may run on from the piece before, and in the next one.
+void RDKelvor::drawPiece() {
+  if (!isWide()) return drawSegment(0, 1, false);
+  if (const WideSegment s = wideSegment(0, 1); s.drawn) wideLine_.addSegment(s.from, s.to, nullptr);
+}
+
 void RDKelvor::noteLine(size_t a, size_t b) {
   if (a >= set_.count || b >= set_.count) return;
   if (!set_.clipCodesValid || !(clipCodes_[a] & clipCodes_[b])) detail_->addLine(projected_[a], projected_[b]);
@@ -292,12 +298,14 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
     // A clip may leave a single segment of a string, or of where an outline joins.
     const uint32_t joins = flags & (LineFlag::JoinStart | LineFlag::JoinEnd);
     const bool joined = joins == LineFlag::JoinStart || joins == LineFlag::JoinEnd;
-    const bool part = flags & (LineFlag::GoesOn | LineFlag::LoneSegment) || (isWide() && joined);
+    const bool part = flags & LineFlag::LoneSegment || (isWide() && joined);
     const bool strip = (set_.count > 2 || (set_.count == 2 && part)) && !(flags & LineFlag::Segments);
     if (strip && isWide())
       drawWideStrip(flags);
     else if (strip)
       drawStrip();
+    else if (look_.style && flags & LineFlag::Closed && set_.count == 2)
+      drawPiece();
     else
       for (size_t i = 0; i + 1 < set_.count; i += 2) drawSeparateSegment(i, i + 1);
   });

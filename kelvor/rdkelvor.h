@@ -231,6 +231,7 @@ class RDKelvor : public PassState {
   void drawStrip();
   void noteLine(size_t a, size_t b);
   void drawSeparateSegment(size_t a, size_t b);
+  void drawPiece();
   kelvor::Corner lineCorner(size_t vertex) const;
   void divide(kelvor::Corner& corner) const;
   // A segment of a wide line on the raster; `whole` when neither end was cut in front of the eye.

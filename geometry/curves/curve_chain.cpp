@@ -190,7 +190,10 @@ void ChainDrawer::flush(uint32_t endWord) {
   if (stroker_) {
     stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data());
   } else {
-    drawCurvePolyline(context_, count_, run_.data(), pieceWord_ | startWord_ | endWord);
+    // A clip may leave nothing else of the chain.
+    const bool isPart = count_ == 2 && !(startWord_ && endWord);
+    drawCurvePolyline(context_, count_, run_.data(),
+                      pieceWord_ | startWord_ | endWord | (isPart ? uint32_t(LineFlag::LoneSegment) : 0));
   }
   startWord_ = 0;
   beginRun(run_[count_ - 1], runDistances_[count_ - 1]);

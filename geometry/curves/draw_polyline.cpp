@@ -29,8 +29,8 @@ void drawRun(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t wor
 
 struct RunSink {
   RDDrawContext& context;
-  size_t points;
-  Vec3f* run;  // room for all points and one more
+  bool isString;  // of more than one segment
+  Vec3f* run;     // room for all points and one more
   RunWords words;
   size_t count = 0;
 
@@ -45,14 +45,14 @@ struct RunSink {
   }
   void end() { draw(words.last()); }
   void draw(uint32_t word) {
-    if (count == 2 && points > 2) word |= LineFlag::LoneSegment;
+    if (count == 2 && isString) word |= LineFlag::LoneSegment;
     drawRun(context, count, run, word);
   }
 };
 
 void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {
   PointBuffer<Vec3f> run(n + 1);
-  RunSink sink{context, n, run.data(), RunWords(joinWord)};
+  RunSink sink{context, n > 2 || joinWord & LineFlag::LoneSegment, run.data(), RunWords(joinWord)};
   const ViewMargin margin = context.vectorMode ? ViewMargin{} : lineMargin(context);
   clipPolyline(
       *context.renderState, n, [=](size_t i) { return points[i]; }, margin + patternMargin(context), sink);

@@ -160,33 +160,42 @@ TEST(FilledClip, IsCutOutForClicks) {
     }
 }
 
-// A clip changes nothing of a line but what it cuts off: neither the places of its dashes nor its soft sides.
+// A clip changes nothing of a line but what it cuts off: neither the places of its dashes nor its soft or sharp sides.
 TEST(Clips, LeaveTheRestOfALineAsItWas) {
   const float dashes[] = {14, 8};
   rd_defineLineDashLengths(71, 1, dashes);
   rd_defineLineFinishes(72, 4, 4, 2);
-  const Definition right{{{1, 0, 0, 50}}};
+  const Definition gap{{{-1, 0, 0, -30}}, {{1, 0, 0, 50}}};
   constexpr uint32_t dashed = 0xFFFFF0F0;
   const std::vector<double> across{5, 8, 0, 190, 100, 0}, bent{5, 8, 0, 120, 20, 0, 190, 100, 0},
-      closed{10, 10, 0, 180, 15, 0, 170, 100, 0, 20, 90, 0, 10, 10, 0};
+      closed{10, 10, 0, 180, 15, 0, 170, 100, 0, 20, 90, 0, 10, 10, 0}, level{20.3, 50.4, 0, 190, 50.4, 0};
   const struct {
     const char* name;
     const RDMatSymb* look;
     const std::vector<double>& points;
+    bool hasBow = false;  // before them
   } lines[] = {{"dashed", rd_defineMatSymb(red, red, 5, dashed), across},
                {"dashed, bent", rd_defineMatSymb(red, red, 5, dashed), bent},
                {"dashed, closed", rd_defineMatSymb(red, red, 9, dashed), closed},
                {"dash lengths", rd_defineMatSymbExt(red, red, 6, 0, 0, 0, 0, 71, 0), across},
                {"finishes", rd_defineMatSymbExt(red, red, 6, 0, 0, 0, 0, 72, 0), bent},
-               {"a width in units", rd_defineMatSymbExt(red, red, 0, 0, 7, 7, 0, 0, 0), closed}};
+               {"a width in units", rd_defineMatSymbExt(red, red, 0, 0, 7, 7, 0, 0, 0), closed},
+               {"level", rd_defineMatSymb(red, red, 1, 0), level},
+               {"level, dashed", rd_defineMatSymb(red, red, 1, dashed), level},
+               {"level, wide and dashed", rd_defineMatSymb(red, red, 4, dashed), level},
+               {"level behind a bow", rd_defineMatSymb(red, red, 1, 0), level, true}};
   for (const auto& line : lines) {
     Picture seen[2];
     for (const bool clipped : {false, true}) {
       Scene scene(200, 110);
-      rd_defineTransClip(scene.view, 1, 0, unturned, 0, right.host());
+      rd_defineTransClip(scene.view, 1, 0, unturned, 0, gap.host());
       if (clipped) rd_pushTransClip(scene.view, 1);
-      scene.element(line.look,
-                    [&](RDElement* e) { rd_addLineStrip(e, int32_t(line.points.size() / 3), line.points.data()); });
+      scene.element(line.look, [&](RDElement* e) {
+        const double centre[] = {20.3, 70.4, 0}, x[] = {-1, 0, 0}, y[] = {0, -1, 0};
+        if (line.hasBow) rd_beginComplexString(e), rd_addArc(e, centre, x, y, 20, 20, 0, M_PI / 2);
+        rd_addLineStrip(e, int32_t(line.points.size() / 3), line.points.data());
+        if (line.hasBow) rd_endComplex(e);
+      });
       seen[clipped] = scene.paint();
     }
     size_t different = 0;
