@@ -186,7 +186,7 @@ void VectorSink::points(const PointArray& points, const uint8_t*) {
 
 void VectorSink::lines(const LineSet& set) {
   const RDRenderState& view = *context_->renderState;
-  if (!view.exports.curves) return;
+  if (!view.exports.curves || context_->look.width <= 0) return;
   const Vec3f* points = inView(set.points, view_);
   Batch batch(*context_, view.exports.curves);
   if (keepsLines()) batch.keeper = this;

@@ -153,6 +153,7 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
     context.renderState->exports.send(*looks);
   else
     context.use(mode == PathMode::Filled ? Role::Area : mode == PathMode::Edge ? Role::Edge : Role::Stroke);
+  if (!closed && context.look.width <= 0) return true;
   waits ? path.keep(*context.fx) : path.send(context, send);
   return true;
 }

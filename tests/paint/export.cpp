@@ -131,6 +131,22 @@ TEST(Export, LinesAreAsWideAsOnAPlot) {
   }
 }
 
+TEST(Export, LeavesOutLinesThatWindowsDoNotPaint) {
+  Scene scene;
+  bindPlot(scene.view);
+  constexpr double corners[] = {5, 5, 0, 30, 5, 0, 30, 25, 0, 5, 25, 0}, middle[] = {40, 20};
+  scene.element(rd_defineBlankMatSymb(red), [&](RDElement* e) {
+    rd_addLineStrip(e, 4, corners);
+    rd_addCircle2d(e, middle, 10, 0);
+    rd_addPolys(e, 4, 0, nullptr, 4, corners, nullptr, nullptr, nullptr);
+    rd_addShape(e, 4, corners, 1);
+  });
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  EXPECT_EQ(out.str().find("\nl"), std::string::npos) << out.str();
+  EXPECT_NE(out.str().find("\np1 m"), std::string::npos) << out.str();
+}
+
 // Each edge that can be seen is one line.
 TEST(Export, SolidsHaveWholeEdgesAndHideTheirBacks) {
   constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, middle[] = {30, 24, 0}, end[] = {40, 30, 5};
