@@ -93,7 +93,7 @@ RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
    no memory for something in the picture, a paint returns 12, and rd_needsPaint 1 until the next paint has renewed the
    picture. */
 
-/* A text that names who paints the view. */
+/* A text that names who paints windows here, alike for all views; the next function tells who has painted this one. */
 RD_API const char* rd_getContextStr(RDView* view);
 /* 11 or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. */
 RD_API int32_t rd_isContextAccelerated(RDView* view);
