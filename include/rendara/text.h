@@ -19,7 +19,8 @@ RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin
                               const RDGlyphRecord* records, int32_t mode);
 /* rd_addGlyphToFont from a TrueType outline: polygons of a header (byte size and a type, which is not read, 32 bits
    each; start point) and curves (type 1 lines, 2 quadratic, 3 cubic splines, and number of points, 16 bits each; the
-   points). Coordinates are in 16.16 fixed point. */
+   points). Coordinates are in 16.16 fixed point. In windows, characters of mode 0 have lines one pixel wide up to a
+   size of 32 pixels; those of rd_addGlyphToFont have the width of their symbology at any size. */
 RD_API void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count,
                                 const void* buffer, int32_t units_per_em, int32_t mode);
 /* Whether the font has a glyph for this code. */
