@@ -13,28 +13,10 @@ constexpr float around = 1 / 8.0f;  // pixels by which faces reach beyond their 
 
 }  // namespace
 
-float FaceCeiling::cellsUnder(const PageFace& face) {
-  const auto [low, high] = boxOf(face);
-  const Vec3f &a = face.corners[0], area = cross(face.corners[1] - a, face.corners[2] - a);
-  return std::abs(area.z) / 2 + 2 * (high.x - low.x + high.y - low.y) + 4;
-}
-
-FaceCeiling::FaceCeiling(std::span<const PageFace> faces) {
-  constexpr float mostCells = 1 << 24, coarsest = 4;
-  const float mostFilled = std::max(float(1 << 26), 512 * float(faces.size()));
-  PageBox all;
-  float filled = 0;
-  for (const PageFace& face : faces) {
-    const auto [low, high] = boxOf(face);
-    all.add(low), all.add(high);
-    filled += cellsUnder(face);
-  }
-  const Vec2f extent = all.high - all.low + Vec2f{4, 4};
-  size_ = std::sqrt(std::max({extent.x * extent.y / mostCells, filled / mostFilled, 1.0f}));
-  if (!(size_ < coarsest)) return;
-  low_ = all.low - Vec2f{size_, size_};
-  columns_ = int(extent.x / size_) + 3, rows_ = int(extent.y / size_) + 3;
-  depths_.assign(size_t(columns_) * size_t(rows_), nothing);
+FaceCeiling::FaceCeiling(std::span<const PageFace> faces) : grid_(faces) {
+  constexpr float coarsest = 4;
+  if (!(grid_.size < coarsest)) return;
+  depths_.assign(grid_.count(), nothing);
   for (const PageFace& face : faces) add(face);
 }
 
@@ -45,14 +27,15 @@ void FaceCeiling::add(const PageFace& face) {
   const float least = 0.999f * edgeRule::pixelsOfRise * plane.slope() + edgeRule::rounding / 2 * std::abs(nearest);
   // One that is seen from its side rises by more than its whole height over a pixel.
   const bool isSteep = plane.slope() > nearest - farthest;
-  const float change = isSteep ? 0 : plane.change() * size_;
+  const float change = isSteep ? 0 : plane.change() * grid_.size;
   Vec2f corners[3];
-  for (size_t i = 0; i < 3; ++i) corners[i] = (Vec2f{face.corners[i].x, face.corners[i].y} - low_) * (1 / size_);
+  for (size_t i = 0; i < 3; ++i)
+    corners[i] = (Vec2f{face.corners[i].x, face.corners[i].y} - grid_.low) * (1 / grid_.size);
   const auto [bottom, top] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
-  const float wide = around / size_;
+  const float wide = around / grid_.size;
   for (int row = int(bottom - wide); row <= int(top + wide); ++row) {
     // What of the face lies in these cells.
-    float left = float(columns_), right = 0;
+    float left = float(grid_.columns), right = 0;
     for (size_t i = 0; i < 3; ++i) {
       const Vec2f a = corners[i], b = corners[(i + 1) % 3];
       const float from = float(row) - wide, to = float(row + 1) + wide;
@@ -66,33 +49,24 @@ void FaceCeiling::add(const PageFace& face) {
     }
     const int first = int(left - wide), end = int(right + wide) + 2;
     for (const int corner : {row, row + 1}) {
-      const float start = isSteep
-                              ? nearest - edgeRule::rounding / 2 * std::abs(nearest)
-                              : plane.depthAt(low_.x + float(first) * size_, low_.y + float(corner) * size_) - least;
-      float* const depths = &at(first, corner);
+      const float start =
+          isSteep ? nearest - edgeRule::rounding / 2 * std::abs(nearest)
+                  : plane.depthAt(grid_.low.x + float(first) * grid_.size, grid_.low.y + float(corner) * grid_.size) -
+                        least;
+      float* const depths = &depths_[grid_.at(first, corner)];
       for (int i = 0; i < end - first; ++i) depths[i] = std::max(depths[i], start + float(i) * change);
     }
   }
 }
 
-FaceCeiling::Part FaceCeiling::below(const Vec3f& a, const Vec3f& b) const {
-  constexpr Part none{1, 0};
+FaceGrid::Part FaceCeiling::below(const Vec3f& a, const Vec3f& b) const {
+  constexpr FaceGrid::Part none{1, 0};
   if (depths_.empty()) return {0, 1};
-  const auto inCells = [&](const Vec3f& p) { return Vec3d{(p.x - low_.x) / size_, (p.y - low_.y) / size_, p.z}; };
-  const Vec3d start = inCells(a), way = inCells(b) - start;
-  double from = 0, to = 1;  // what lies over the cells
-  for (size_t i = 0; i < 2; ++i) {
-    const double most = (i == 0 ? columns_ : rows_) - 1.001;
-    if (way[i] == 0) {
-      if (start[i] < 0 || start[i] > most) return none;
-      continue;
-    }
-    const auto [enters, leaves] = std::minmax({-start[i] / way[i], (most - start[i]) / way[i]});
-    from = std::max(from, enters), to = std::min(to, leaves);
-  }
+  const Vec3d start = grid_.inCells(a), way = grid_.inCells(b) - start;
+  const auto [from, to] = grid_.over(start, way);
   if (from > to) return none;
 
-  Part found = none;
+  FaceGrid::Part found = none;
   const auto note = [&](double place) {
     found.from = std::min(found.from, place), found.to = std::max(found.to, place);
   };

@@ -113,18 +113,24 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
     if (faces_.size() > crowd) dropHidden();
     divide(0, uint32_t(faces_.size()));
     double cells = 0;  // it takes as long to fill dozens as to visit a node
-    for (const PageFace& face : faces_) cells += FaceCeiling::cellsUnder(face);
-    ceiling_.reset(), spared_ = visits_ + std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
+    for (const PageFace& face : faces_) cells += FaceGrid::cellsUnder(face);
+    ceiling_.reset(), pixelsSeen_.reset(), spared_ = visits_ + std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
   }
   if (!ceiling_ && visits_ > spared_) ceiling_.emplace(faces_);
   // What hides anything is before the line there.
-  const auto [first, last] = ceiling_ ? ceiling_->below(a, b) : FaceCeiling::Part{0, 1};
+  const auto [first, last] = ceiling_ ? ceiling_->below(a, b) : FaceGrid::Part{0, 1};
   if (first > last) return;
   // Where lines pass hundreds of nodes each, or more of them than the page can show, faces and lines are a tangle, of
-  // which nobody sees what is in front: only the nearest faces still hide lines.
-  constexpr size_t least = 1 << 20, perPixel = 512, nearest = 32;
+  // which nobody sees what is in front: the pixels tell.
+  constexpr size_t least = 1 << 20, perPixel = 512, few = 64;
   allowed_ += size_t(double(patience_) * std::max(last - first, 1 / 8.0));
-  const size_t most = std::max(least + std::min(allowed_, perPixel * pixels_), visits_ + nearest);
+  const size_t most = least + std::min(allowed_, perPixel * pixels_), known = hidden.size();
+  const auto askPixels = [&] {
+    hidden.resize(known);
+    if (!pixelsSeen_) pixelsSeen_.emplace(faces_);
+    pixelsSeen_->forHidden(a, b, [&](double from, double to) { hidden.push_back({from, to, false}); });
+  };
+  if (visits_ + few > most) return askPixels();
   constexpr float wide = float(margin);
   // Only faces that meet all parts that are looked at can hide more.
   float left = -PageBox::endless, right = -left, bottom = left, top = right, farthest = left;
@@ -157,7 +163,6 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
     seen &= ~(~uint64_t(0) >> (64 - (end - begin)) << begin);
     if (seen) lookAt(at(std::countr_zero(seen) / 64.0), at((64 - std::countl_zero(seen)) / 64.0));
   };
-  const size_t known = hidden.size();
   uint32_t open[64];  // halves of halves: no more are open than there are bits in their number
   size_t count = 0;
   open[count++] = 0;

@@ -9,6 +9,7 @@
 
 #include "base/vec.h"
 #include "fx/face_ceiling.h"
+#include "fx/face_pixels.h"
 #include "fx/seen_faces.h"
 
 // Points are pixels with their seenDepth.
@@ -45,11 +46,12 @@ class FaceCover {
   void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden);
 
   std::vector<PageFace> faces_;
-  std::vector<Node> nodes_;             // none: faces were added since
-  size_t visits_ = 0, allowed_ = 0;     // of nodes
-  std::optional<FaceCeiling> ceiling_;  // once as many visits were made as it takes time
-  size_t spared_ = 0;                   // visits before that
-  size_t pixels_ = 0;                   // of the page, around all faces
-  size_t patience_ = 0;                 // visits that a line may take
-  Vec3f scale_;                         // at which the faces are as deep as they are wide
+  std::vector<Node> nodes_;               // none: faces were added since
+  size_t visits_ = 0, allowed_ = 0;       // of nodes
+  std::optional<FaceCeiling> ceiling_;    // once as many visits were made as it takes time
+  std::optional<FacePixels> pixelsSeen_;  // of a tangle
+  size_t spared_ = 0;                     // visits before that
+  size_t pixels_ = 0;                     // of the page, around all faces
+  size_t patience_ = 0;                   // visits that a line may take
+  Vec3f scale_;                           // at which the faces are as deep as they are wide
 };

@@ -15,19 +15,27 @@ class LineMarks {
     size_t looks;
   };
 
-  // Whether a line that looks alike runs there in this direction, or in the opposite one.
-  bool hasLike(const Mark& mark) const;
+  // Whether a line that looks alike runs there in this direction, or in the opposite one. Where thousands in a row did,
+  // the next ones do.
+  bool hasLike(const Mark& mark);
   void add(const Mark& mark);
   size_t size() const { return marks_.size(); }
-  void clear() { marks_.clear(), next_.clear(), first_.clear(); }
+  void clear() { marks_.clear(), next_.clear(), cells_.clear(); }
 
  private:
   static constexpr uint32_t none = ~0u;
-  static constexpr float cell = 4;  // pixels
+  static constexpr float pitch = 4;  // pixels, of cells
 
-  size_t slotOf(int64_t column, int64_t row) const;
+  struct Cell {
+    uint32_t first = none;  // of its marks
+    uint32_t alike = 0;     // that came since the last one
+  };
+
+  static int64_t placeOf(float x);
+  Cell& cellAt(int64_t column, int64_t row);
   void link(uint32_t i);
 
   std::vector<Mark> marks_;
-  std::vector<uint32_t> next_, first_;  // by mark, and by the hash of a cell
+  std::vector<uint32_t> next_;  // by mark
+  std::vector<Cell> cells_;     // by the hash of their place
 };

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
+#include <utility>
 
 #include "draw/edge_rule.h"
 #include "fx/seen_faces.h"
@@ -30,28 +30,33 @@ class PixelFace {
   // Calls row(y, from, end) with the pixels of each row, until it says no.
   template <class Row>
   void forRows(int firstRow, int endRow, int columns, Row&& row) const {
-    const auto [low, high] = std::minmax({corners_[0].y, corners_[1].y, corners_[2].y});
     const auto pixel = [](float at, int first, int end) {  // the first one whose centre lies behind that
       return int(std::ceil(std::clamp(at - 0.5f, float(first), float(end))));
     };
-    const int end = pixel(high, firstRow, endRow);
+    const Vec3f *low = &corners_[0], *middle = &corners_[1], *high = &corners_[2];
+    if (middle->y < low->y) std::swap(low, middle);
+    if (high->y < middle->y) std::swap(middle, high);
+    if (middle->y < low->y) std::swap(low, middle);
+    const Side whole(*low, *high), lower(*low, *middle), upper(*middle, *high);
+    const int end = pixel(high->y, firstRow, endRow);
     const Sliver sliver(corners_);
-    for (int y = pixel(low, firstRow, endRow); y < end; ++y) {
+    for (int y = pixel(low->y, firstRow, endRow); y < end; ++y) {
       if (sliver.isThin && (y = sliver.nextRow(y, end)) == end) return;
       const float centre = float(y) + 0.5f;
-      float left = std::numeric_limits<float>::max(), right = -left;
-      for (size_t i = 0; i < 3; ++i) {
-        const Vec3f &a = corners_[i], &b = corners_[(i + 1) % 3];
-        if ((a.y <= centre) == (b.y <= centre)) continue;
-        const float x = a.x + (centre - a.y) / (b.y - a.y) * (b.x - a.x);
-        left = std::min(left, x), right = std::max(right, x);
-      }
+      const auto [left, right] = std::minmax({whole.at(centre), (centre < middle->y ? lower : upper).at(centre)});
       if (const int from = pixel(left, 0, columns), to = pixel(right, 0, columns); from < to && !row(y, from, to))
         return;
     }
   }
 
  private:
+  // From a corner to one that lies no lower.
+  struct Side {
+    Side(const Vec3f& a, const Vec3f& b) : start(a), slope(b.y > a.y ? (b.x - a.x) / (b.y - a.y) : 0) {}
+    float at(float y) const { return start.x + (y - start.y) * slope; }
+    const Vec3f& start;
+    float slope;
+  };
   // Passes over rows in which a thin face lies between the centres: a fan of thousands has hardly any others.
   struct Sliver {
     explicit Sliver(const Vec3f (&corners)[3]) {

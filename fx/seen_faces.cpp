@@ -30,6 +30,7 @@ void dropHidden(std::vector<PageFace>& faces) {
   constexpr size_t most = 1 << 29;
   size_t left = std::min(64 * size_t(columns) * size_t(rows), most) + 512 * faces.size();
   std::vector<uint8_t> seen(faces.size());
+  std::vector<uint32_t> maySee;  // in a band
   std::vector<float> nearest(size_t(columns) * size_t(band));
   for (int first = 0; first < rows; first += band) {
     const int end = std::min(first + band, rows);
@@ -39,31 +40,38 @@ void dropHidden(std::vector<PageFace>& faces) {
       return face;
     };
     std::ranges::fill(nearest, -std::numeric_limits<float>::infinity());
-    for (const PageFace& given : faces) {
-      const PageFace face = moved(given);
-      const PixelFace pixels(face);
-      if (!pixels.hasArea()) continue;
-      pixels.forRows(first, end, columns, [&](int y, int from, int to) {
-        float* const row = rowOf(y);
-        const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
-        for (int x = from; x < to; ++x) row[x] = std::max(row[x], start + float(x - from) * change);
-        left -= std::min(left, size_t(to - from));
-        return left > 0;
-      });
-    }
+    // What lies behind those before it needs no second look.
+    maySee.clear();
     for (size_t i = 0; i < faces.size(); ++i) {
-      if (seen[i]) continue;
       const PageFace face = moved(faces[i]);
       const PixelFace pixels(face);
       if (!pixels.hasArea()) continue;
+      const float slope = pixels.slope();
+      bool covers = false, any = false;
+      pixels.forRows(first, end, columns, [&](int y, int from, int to) {
+        covers = true;
+        float* const row = rowOf(y);
+        const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
+        for (int x = from; x < to; ++x) {
+          const float depth = start + float(x - from) * change;
+          any |= depth + slope >= row[x], row[x] = std::max(row[x], depth);
+        }
+        left -= std::min(left, size_t(to - from));
+        return left > 0;
+      });
+      if (!seen[i] && (any || !covers || left == 0)) maySee.push_back(uint32_t(i));
+    }
+    for (const uint32_t i : maySee) {
+      const PageFace face = moved(faces[i]);
+      const PixelFace pixels(face);
       const float slope = pixels.slope();
       bool covers = false;
       pixels.forRows(first, end, columns, [&](int y, int from, int to) {
         covers = true;
         const float* const row = rowOf(y);
-        const float start = pixels.depthAt(from + 0.5, y + 0.5) + slope, change = pixels.change();
+        const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
         bool any = left == 0;
-        for (int x = from; x < to; ++x) any |= start + float(x - from) * change >= row[x];
+        for (int x = from; x < to; ++x) any |= start + float(x - from) * change + slope >= row[x];
         seen[i] = any;
         left -= std::min(left, size_t(to - from));
         return !any;

@@ -45,3 +45,41 @@ TEST(FaceCover, HidesLinesFarBesideThePage) {
     EXPECT_NEAR(part.to, 0.5, 0.01);
   }
 }
+
+// Far more lines and faces than the page can show.
+TEST(FaceCover, HidesLinesInATangle) {
+  std::mt19937 random(1);
+  const auto number = [&](float to) { return to * float(random() % 10000) / 10000; };
+  FaceCover faces;
+  for (int i = 0; i < 3000; ++i) {
+    Vec3f face[3];
+    for (Vec3f& p : face) p = {number(64), number(48), number(4)};
+    faces.add(face);
+  }
+  faces.add({{{0, 0, 5}, {64, 0, 5}, {64, 48, 9}}});
+  std::vector<FaceCover::Part> hidden;
+  const auto find = [&](const Vec3f& a, const Vec3f& b) { hidden.clear(), faces.find(a, b, hidden); };
+  for (int i = 0; i < 100000; ++i) find({number(64), number(48), number(4)}, {number(64), number(48), number(4)});
+
+  const struct {
+    const char* what;
+    Vec3f a, b;
+    double from, to;  // that is hidden
+  } cases[] = {
+      {"before all", {1, 1, 10}, {60, 40, 10}, 0, 0},
+      {"on the face in front", {0, 0, 5}, {64, 48, 9}, 0, 0},
+      {"behind it", {20, 5, 4.5f}, {60, 5, 4.5f}, 0, 1},
+      {"reaches out from behind it, before the others", {44, 12, 4.5f}, {4, 12, 4.5f}, 0, 0.7},
+      {"begins beside the page", {-1000, 12, 4.5f}, {24, 12, 4.5f}, 1016.0 / 1024, 1},
+  };
+  for (const auto& c : cases) {
+    find(c.a, c.b);
+    double from = 1, to = 0;
+    for (const FaceCover::Part& part : hidden) from = std::min(from, part.from), to = std::max(to, part.to);
+    const double pixel = 1.5 / std::hypot(c.b.x - c.a.x, c.b.y - c.a.y);
+    EXPECT_NEAR(std::max(to - from, 0.0), c.to - c.from, pixel) << c.what;
+    if (c.to > c.from) {
+      EXPECT_NEAR(from, c.from, pixel) << c.what;
+    }
+  }
+}
