@@ -60,8 +60,8 @@ bool ShadowCounts::reserve(const RasterTarget& t) {
     const unsigned threads = std::min(usableCores(), 16u);
     while (planes_.size() < threads) {
       Plane plane;
-      plane.counts = makeZeroedArray<CountTile::Counts>(tiles);
-      if (!plane.counts) break;  // fewer threads do
+      for (auto* counts : {&plane.counts, &plane.over}) *counts = makeZeroedArray<CountTile::Counts>(tiles);
+      if (!plane.counts || !plane.over) break;  // fewer threads do
       planes_.push_back(std::move(plane));
     }
   } catch (const std::bad_alloc&) { planes_.clear(); }
@@ -175,9 +175,11 @@ void ShadowCounts::drop() {
   finish();
   reach_.end();
   if (begun_)
-    for (Plane& plane : planes_)
-      if (std::exchange(plane.counted, false))
-        std::memset(plane.counts.get(), 0, tileCount() * sizeof(CountTile::Counts));
+    for (Plane& plane : planes_) {
+      const auto clear = [&](auto& counts) { std::memset(counts.get(), 0, tileCount() * sizeof(CountTile::Counts)); };
+      if (std::exchange(plane.counted, false)) clear(plane.counts);
+      if (std::exchange(plane.runOver, false)) clear(plane.over);
+    }
   begun_ = false;
 }
 
@@ -204,7 +206,9 @@ ShadowCounts::Counter::Counter(const ShadowCounts& all, Plane& plane) : all_(all
              all.tiles_.get() - first,
              all.counted_.get() - first,
              all.nearest_.get() - first,
-             plane.counts.get() - first};
+             plane.counts.get() - first,
+             plane.over.get() - first,
+             &plane.runOver};
 }
 
 bool ShadowCounts::Counter::begin(std::span<const Vec3f> corners) {
@@ -272,7 +276,9 @@ void ShadowCounts::markLit(uint8_t bits) {
   reach_.end();
   if (!std::exchange(begun_, false)) return;
   constexpr int side = CountTile::side;
-  using Counts = uint8_t __attribute__((vector_size(CountTile::pixels)));
+  using Counts = int8_t __attribute__((vector_size(CountTile::pixels)));
+  using Marks = uint8_t __attribute__((vector_size(CountTile::pixels)));
+  constexpr int8_t deep = -15;  // of one thread, so that the sum of all is not too much for a byte
   share((clip_.bottom + side - 1) / side - clip_.top / side, [&](int i) {
     const int row = clip_.top / side + i, top = std::max(row * side, clip_.top),
               end = std::min(row * side + side, clip_.bottom);
@@ -283,14 +289,21 @@ void ShadowCounts::markLit(uint8_t bits) {
       for (Plane& plane : planes_) {
         constexpr CountTile::Counts none{};
         // Where nothing was counted, a plane still takes no memory.
-        if (!plane.counted || plane.counts[at] == none) continue;
+        const bool isOver = plane.runOver && plane.over[at] != none;
+        if (!plane.counted || (plane.counts[at] == none && !isOver)) continue;
         Counts part;
         std::memcpy(&part, plane.counts[at].data(), sizeof part);
-        sum += part;
         plane.counts[at] = none;
+        if (isOver) {
+          Counts over;
+          std::memcpy(&over, plane.over[at].data(), sizeof over);
+          part = over == 0 ? part : over < 0 ? Counts{} - 127 : Counts{} + 127;
+          plane.over[at] = none;
+        }
+        if (projection_.mirrored) part = -part;
+        sum += part < deep ? Counts{} + deep : part;
       }
-      if (projection_.mirrored) sum = -sum;
-      const Counts lit = Counts(sum <= 2) & bits;
+      const Marks lit = Marks(Marks(sum) <= 2) & bits;
       const int left = std::max(column * side, clip_.left), right = std::min(column * side + side, clip_.right);
       uint8_t marks[CountTile::pixels];
       std::memcpy(marks, &lit, sizeof marks);
@@ -308,7 +321,7 @@ void ShadowCounts::markLit(uint8_t bits) {
       }
     }
   });
-  for (Plane& plane : planes_) plane.counted = false;
+  for (Plane& plane : planes_) plane.counted = plane.runOver = false;
 }
 
 }  // namespace kelvor

@@ -82,8 +82,9 @@ class ShadowCounts {
 
  private:
   struct Plane {  // what one thread has counted
-    ZeroedArray<CountTile::Counts> counts;
+    ZeroedArray<CountTile::Counts> counts, over;
     bool counted = false;       // something since all were 0
+    bool runOver = false;       // some counts were too many for a byte
     std::vector<Vec3f> places;  // of vertices on the raster
     std::vector<uint8_t> codes;
     // Where the shadows of a caster can fall: these tiles, and the farthest depth in all of the rows that any can

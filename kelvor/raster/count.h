@@ -27,7 +27,9 @@ struct CountPlane {
   int columns = 0;  // of tiles
   const CountTile* tiles = nullptr;
   const float *farthest = nullptr, *nearest = nullptr;  // depth in each tile; without pixels the farthest is above all
-  CountTile::Counts* counts = nullptr;
+  // Signed numbers, and those of 256 that they have run over by; `runOver` is set when any does.
+  CountTile::Counts *counts = nullptr, *over = nullptr;
+  bool* runOver = nullptr;
 };
 
 // Adds a triangle in raster coordinates to the counts: 1 when it turns clockwise, else -1. Where triangles share an

@@ -65,29 +65,72 @@ inline EightInts ints8(const Eight& v) { return __builtin_convertvector(v, Eight
 inline EightInts leastInts(const EightInts& a, const EightInts& b) { return a < b ? a : b; }
 inline EightInts mostInts(const EightInts& a, const EightInts& b) { return a > b ? a : b; }
 
-// Adds 1 to the marked pixels of a tile, and takes 1 off where `down` is set as well.
-inline void add(CountTile::Counts& counts, uint64_t marks, uint64_t down) {
-#if KELVOR_LANES == 16
-  const __m512i one = _mm512_set1_epi8(1), old = load<__m512i>(counts.data());
-  const __m512i more = _mm512_mask_add_epi8(old, marks & ~down, old, one);
-  store(counts.data(), _mm512_mask_sub_epi8(more, marks & down, more, one));
-#elif KELVOR_LANES == 8
+// Notes that these counts run over.
+[[gnu::noinline, gnu::cold]] inline void carry(const CountPlane& plane, ptrdiff_t tile, uint64_t marks, uint64_t down) {
+  *plane.runOver = true;
+  for (; marks; marks &= marks - 1) {
+    const auto i = size_t(std::countr_zero(marks));
+    plane.over[tile][i] = uint8_t(plane.over[tile][i] + (down >> i & 1 ? -1 : 1));
+  }
+}
+
+#if KELVOR_LANES == 8
+inline __m256i spread(uint32_t marks) {  // a bit for each byte
   const __m256i bit = _mm256_set1_epi64x(int64_t(0x8040201008040201));
   const __m256i byte = _mm256_setr_epi64x(0, 0x0101010101010101, 0x0202020202020202, 0x0303030303030303);
-  const auto spread = [&](uint32_t m) __attribute__((target("avx2"))) {
-    return _mm256_cmpeq_epi8(_mm256_and_si256(_mm256_shuffle_epi8(_mm256_set1_epi32(int(m)), byte), bit), bit);
-  };
-  for (int half = 0; half < 2; ++half) {
-    uint8_t* const at = counts.data() + 32 * half;
-    const __m256i change = spread(uint32_t(marks >> 32 * half)), turned = spread(uint32_t(down >> 32 * half));
-    const __m256i taken = _mm256_sub_epi8(_mm256_xor_si256(change, turned), turned);  // -1 or, down, 1
-    store(at, _mm256_sub_epi8(load<__m256i>(at), taken));
-  }
-#else
-  for (int i = 0; i < CountTile::pixels; ++i)
-    if (marks >> i & 1) counts[size_t(i)] = uint8_t(counts[size_t(i)] + (down >> i & 1 ? -1 : 1));
-#endif
+  return _mm256_cmpeq_epi8(_mm256_and_si256(_mm256_shuffle_epi8(_mm256_set1_epi32(int(marks)), byte), bit), bit);
 }
+#endif
+
+// Adds 1 to pixels of tiles, and takes 1 off where `down` is set.
+class Steps {
+ public:
+  explicit Steps(uint64_t down) : down_(down) {
+#if KELVOR_LANES == 16
+    step_ = _mm512_mask_blend_epi8(down, _mm512_set1_epi8(1), _mm512_set1_epi8(-1));
+    end_ = _mm512_mask_blend_epi8(down, _mm512_set1_epi8(127), _mm512_set1_epi8(-128));
+#elif KELVOR_LANES == 8
+    for (int half = 0; half < 2; ++half) {
+      const __m256i turned = spread(uint32_t(down >> 32 * half));
+      step_[half] = _mm256_or_si256(turned, _mm256_set1_epi8(1));
+      end_[half] = _mm256_xor_si256(turned, _mm256_set1_epi8(127));
+    }
+#endif
+  }
+  void add(const CountPlane& plane, size_t tile, uint64_t marks) const {
+    uint8_t* const counts = plane.counts[ptrdiff_t(tile)].data();
+    uint64_t last = 0;  // that run over
+#if KELVOR_LANES == 16
+    const __m512i old = load<__m512i>(counts);
+    store(counts, _mm512_mask_add_epi8(old, marks, old, step_));
+    last = _mm512_mask_cmpeq_epi8_mask(marks, old, end_);
+#elif KELVOR_LANES == 8
+    for (int half = 0; half < 2; ++half) {
+      uint8_t* const at = counts + 32 * half;
+      const __m256i old = load<__m256i>(at), change = spread(uint32_t(marks >> 32 * half));
+      store(at, _mm256_add_epi8(old, _mm256_and_si256(change, step_[half])));
+      last |= uint64_t(uint32_t(_mm256_movemask_epi8(_mm256_cmpeq_epi8(old, end_[half])))) << 32 * half;
+    }
+    last &= marks;
+#else
+    for (int i = 0; i < CountTile::pixels; ++i)
+      if (const bool less = down_ >> i & 1; marks >> i & 1) {
+        last |= uint64_t(counts[i] == (less ? 128 : 127)) << i;
+        counts[i] = uint8_t(counts[i] + (less ? -1 : 1));
+      }
+#endif
+    if (last) [[unlikely]]
+      carry(plane, ptrdiff_t(tile), last, down_);
+  }
+
+ private:
+  uint64_t down_;
+#if KELVOR_LANES == 16
+  __m512i step_, end_;
+#elif KELVOR_LANES == 8
+  __m256i step_[2], end_[2];
+#endif
+};
 
 // The side of a triangle between two rows, from its upper corner to the lower one: both triangles that share it get the
 // same columns, and so does a face that is drawn, or the shadow would begin a pixel beside it.
@@ -221,13 +264,12 @@ class Triangle {
     const EightInts crossed = one > other;  // a thin one, whose sides cross by rounding
     const EightInts begin = exists ? leastInts(one, other) : EightInts{} + p_.clip.right;
     const EightInts end = exists ? mostInts(one, other) : EightInts{} + p_.clip.left;
-    const uint64_t down = down64_ ^ lowBytes(crossed);
+    const Steps change(down64_ ^ lowBytes(crossed));
     int from = p_.clip.right, to = p_.clip.left;
     for (int i = 0; i < 8; ++i) from = std::min(from, begin[i]), to = std::max(to, end[i]);
 
     Eight start{}, step{};
     bool placed = false;
-    CountTile::Counts* const counts = p_.counts + ptrdiff_t(row / side) * p_.columns;
     const size_t base = size_t(row / side) * size_t(p_.columns);
     for (int tile = from / side; tile * side < to; ++tile) {
       const size_t at = base + size_t(tile);
@@ -238,7 +280,7 @@ class Triangle {
       const uint64_t inside = lowBytes(exists & (powers(high) - powers(low)));
       if (!inside) continue;
       if (farthest > p_.nearest[at]) {
-        add(counts[tile], inside, down);
+        change.add(p_, at, inside);
         continue;
       }
       if (!placed) {
@@ -248,7 +290,7 @@ class Triangle {
         start = depths(begin, lower);
         step = width > 1 ? (depths(end - 1, lower) - start) / floats8(width - 1) : Eight{};
       }
-      add(counts[tile], inside & before(p_.tiles[at], start, step, offset), down);
+      change.add(p_, at, inside & before(p_.tiles[at], start, step, offset));
     }
   }
 

@@ -39,6 +39,20 @@ TEST(ShadowCounts, OfClosedSolidsCancelOut) {
   });
 }
 
+TEST(ShadowCounts, OfHundredsOfThingsStillDarken) {
+  constexpr Vec3f corners[] = {{0, 0, -0.5f}, {0, 100, -0.5f}, {100, 0, -0.5f}};
+  constexpr uint16_t faces[] = {0, 1, 2};
+  Painter s(16, 16);
+  std::fill(s.depth.begin(), s.depth.end(), 1e-9f);
+  ASSERT_TRUE(s.kelvor->castsShadows());
+  for (const int things : {1, 254, 256, 700, 0}) {
+    s.kelvor->setupStencil(255, 1), s.kelvor->shadowVolumePass();
+    for (int i = 0; i < things; ++i) s.kelvor->setVertexArrays(3, corners), s.kelvor->drawIndexed(3, 3, faces);
+    s.kelvor->endStencil(255), s.kelvor->markLit({});
+    EXPECT_EQ(std::count(s.stencil.begin(), s.stencil.end(), 1), things ? 0 : 16 * 16) << things;
+  }
+}
+
 // What darkens anything that is seen is never left out, and what lies behind all is.
 TEST(ShadowCounts, KnowWhereShadowsFall) {
   forEachSeed(8, [](uint32_t seed) {

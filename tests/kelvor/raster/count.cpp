@@ -33,7 +33,7 @@ constexpr int width = 150, height = 90, columns = (width + 7) / 8, rows = (heigh
 struct Reference {
   ClipRect clip;
   std::vector<float> depth;
-  std::vector<uint8_t> counts;
+  std::vector<int> counts;
 
   int column(const Vec3f& upper, const Vec3f& lower, int row) const {
     const auto isNear = [](const Vec3f& c) { return std::abs(c.x) <= 16384 && std::abs(c.y) <= 16384; };
@@ -74,7 +74,7 @@ struct Reference {
       const float first = at(from), step = to - from > 1 ? (at(to - 1) - first) / float(to - from - 1) : 0;
       for (int k = from; k < to; ++k) {
         const size_t pixel = size_t(i * width + k);
-        if (first + float(k - from) * step > depth[pixel]) counts[pixel] = uint8_t(counts[pixel] + change);
+        if (first + float(k - from) * step > depth[pixel]) counts[pixel] += change;
       }
     }
   }
@@ -90,7 +90,7 @@ TEST(Count, IsTheSameByTiles) {
     const auto number = [&](float low, float high) { return std::uniform_real_distribution<float>(low, high)(random); };
     Reference r{{int(number(0, 20)), int(number(0, 20)), width - int(number(0, 20)), height - int(number(0, 20))},
                 std::vector<float>(width * height),
-                std::vector<uint8_t>(width * height)};
+                std::vector<int>(width * height)};
     const float slope = number(0, 0.005f), rough = number(0, 0.02f);
     for (int i = 0; i < width * height; ++i)
       r.depth[size_t(i)] = std::clamp(0.5f + slope * float(i % width - 75) + number(-rough, rough), 0.0f, 1.0f);
@@ -103,7 +103,12 @@ TEST(Count, IsTheSameByTiles) {
         const float depth = tiles[at].depth[CountTile::place(x, y)] = r.depth[size_t(y * width + x)];
         farthest[at] = std::min(farthest[at], depth), nearest[at] = std::max(nearest[at], depth);
       }
-    std::vector<std::vector<CountTile::Counts>> counts(counters.size(), std::vector<CountTile::Counts>(tiles.size()));
+    using Counts = std::vector<CountTile::Counts>;
+    std::vector<Counts> counts(counters.size(), Counts(tiles.size())), over = counts;
+    constexpr int begun = 120;  // from where some run over the end of a byte, there and back
+    for (Counts& all : counts) all[0].fill(begun), std::fill(all.begin(), all.end(), all[0]);
+    std::fill(r.counts.begin(), r.counts.end(), begun);
+    bool runOver = false;
     for (int i = 0; i < 3000; ++i) {
       const float reach = std::pow(10.0f, number(0, number(0, 1) < 0.2f ? 9 : 2.5f));
       const Vec3f middle{number(0, width), number(0, height), number(0, 1)};
@@ -116,16 +121,19 @@ TEST(Count, IsTheSameByTiles) {
       if (i % 11 == 0) corner[1].x = corner[0].x;
       r.triangle(corner[0], corner[1], corner[2]);
       for (size_t k = 0; k < counters.size(); ++k)
-        counters[k].second({r.clip, columns, tiles.data(), farthest.data(), nearest.data(), counts[k].data()},
+        counters[k].second({r.clip, columns, tiles.data(), farthest.data(), nearest.data(), counts[k].data(),
+                            over[k].data(), &runOver},
                            corner[0], corner[1], corner[2]);
       if (i % 100 && i > 20) continue;
       for (size_t k = 0; k < counters.size(); ++k)
-        for (int p = 0; p < width * height; ++p)
-          ASSERT_EQ(counts[k][size_t(p / width / 8 * columns + p % width / 8)]
-                          [size_t(CountTile::place(p % width, p / width))],
-                    r.counts[size_t(p)])
+        for (int p = 0; p < width * height; ++p) {
+          const size_t tile = size_t(p / width / 8 * columns + p % width / 8);
+          const auto at = size_t(CountTile::place(p % width, p / width));
+          ASSERT_EQ(int8_t(counts[k][tile][at]) + 256 * int8_t(over[k][tile][at]), r.counts[size_t(p)])
               << counters[k].first << ", triangle " << i << ", pixel " << p % width << ", " << p / width;
+        }
     }
+    EXPECT_TRUE(runOver);
   });
 }
 
