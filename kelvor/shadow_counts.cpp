@@ -285,7 +285,7 @@ void ShadowCounts::markLit(uint8_t bits) {
     for (int column = clip_.left / side; column * side < clip_.right; ++column) {
       if (!isPainted(row, column)) continue;
       const size_t at = numberOf(row, column);
-      Counts sum{};
+      Marks sum{};
       for (Plane& plane : planes_) {
         constexpr CountTile::Counts none{};
         // Where nothing was counted, a plane still takes no memory.
@@ -300,10 +300,10 @@ void ShadowCounts::markLit(uint8_t bits) {
           part = over == 0 ? part : over < 0 ? Counts{} - 127 : Counts{} + 127;
           plane.over[at] = none;
         }
-        if (projection_.mirrored) part = -part;
-        sum += part < deep ? Counts{} + deep : part;
+        if (projection_.mirrored) part = Counts(-Marks(part));
+        sum += Marks(part < deep ? Counts{} + deep : part);
       }
-      const Marks lit = Marks(Marks(sum) <= 2) & bits;
+      const Marks lit = Marks(sum <= 2) & bits;
       const int left = std::max(column * side, clip_.left), right = std::min(column * side + side, clip_.right);
       uint8_t marks[CountTile::pixels];
       std::memcpy(marks, &lit, sizeof marks);
