@@ -119,7 +119,7 @@ void HiddenLines::enterLayer(int32_t layer) {
 void HiddenLines::clear() {
   faces.clear(), glass.clear(), picture.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
   around_.clear(), behind_.clear();
-  steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear(), drawn_.clear();
+  steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear(), drawn_.clear(), asked_ = 0;
 }
 
 void HiddenLines::keepFaces() {
@@ -256,8 +256,11 @@ void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
 
 // Leaves of the hidden parts what does not run along others.
 void HiddenLines::dropDrawn(size_t looks) {
-  constexpr size_t most = 1 << 21;  // marks: on pages of a hundred thousand pixels they would fill the memory
-  if (drawn_.size() > most) return;
+  // On pages of a hundred thousand pixels marks would fill the memory, and on larger ones it takes long to ask for
+  // them.
+  constexpr size_t most = 1 << 21, mostAsked = 1 << 25;
+  for (const Part& part : hidden_) asked_ += (part.to - part.from) / LineMarks::apart;
+  if (drawn_.size() > most || !(asked_ < mostAsked)) return;
   std::vector<LineMarks::Mark> marks;
   found_.clear();
   for (const Chord& c : chords_) {

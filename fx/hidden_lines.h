@@ -100,7 +100,8 @@ class HiddenLines {
   std::vector<Chord> chords_;
   std::vector<Part> hidden_, close_, beside_, seen_, found_;
   Pieces seenPieces_, hiddenPieces_;
-  LineMarks drawn_;  // of what is hidden
+  LineMarks drawn_;   // of what is hidden
+  double asked_ = 0;  // how often they were looked for
 
   struct Ahead {
     ExportLooks looks;
