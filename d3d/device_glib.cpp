@@ -160,8 +160,7 @@ void DeviceGlib::applyLights(LightRecord* lights) {
 }
 
 void DeviceGlib::beginLaterPasses() {
-  const bool plan = context_ && context_->renderState->view2d;
-  for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letGlassPass(plan);
+  for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letGlassPass();
 }
 
 // Lines lie behind what comes now, as far as that hides them.

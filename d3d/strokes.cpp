@@ -115,6 +115,7 @@ void Strokes::append(const Strokes& later) {
   for (const uint32_t stroke : later.order_) order_.push_back(stroke + begin);
   if (later.has_.alike != has_.alike) has_.alike = Alike::None;
   has_.characters |= later.has_.characters, has_.faces |= later.has_.faces, has_.softLines |= later.has_.softLines;
+  has_.slopingFaces |= later.has_.slopingFaces;
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
   has_.nearest = std::max(has_.nearest, later.has_.nearest), next_ = std::min(next_, later.next_);
   glassComes_ |= later.glassComes_;

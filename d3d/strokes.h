@@ -79,9 +79,9 @@ class Strokes {
   }
   // What comes after them may lie as far back as this, and goes on under soft edges.
   void letPass(float depth) { next_ = std::min(next_, depth); }
-  // So does glass, wherever it lies. Only lines in one plane, or in the layers of a plan, may come without their
-  // depths, and change no other.
-  void letGlassPass(bool plan) { (has_.space || has_.faces) && !plan ? void(glassComes_ = true) : letPass(0); }
+  // So does glass, wherever it lies. Only where all lies in layers along the screen, as in plans, lines may come without
+  // their depths, and change no other.
+  void letGlassPass() { has_.slopes || has_.slopingFaces ? void(glassComes_ = true) : letPass(0); }
   template <class Stroke>
   void add(const Stroke& stroke) {
     if (Stroke::kind != Piece::kind) pile_.forget();
@@ -133,7 +133,9 @@ class Strokes {
     noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], slopes);
   }
   void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false); }
-  void note(const Face&) { has_.faces = true; }
+  void note(const Face& f) {
+    has_.faces = true, has_.slopingFaces |= f.z[0] != f.z[1] || f.z[0] != f.z[2] || f.z[0] != f.z[3];
+  }
   void note(const Mask&) { has_.characters = true; }
   void noteLine(Alike kind, bool soft, float z, bool slopes) {
     if (order_.empty()) has_.alike = kind, has_.level = z;
@@ -172,7 +174,7 @@ class Strokes {
   size_t measured_ = 0;                  // the first ones
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
   struct {
-    bool characters = false, faces = false, softLines = false;
+    bool characters = false, faces = false, slopingFaces = false, softLines = false;
     bool space = false, slopes = false;  // not all lines lie at one level, or some at none
     float level = 0, nearest = 0;
     Alike alike = Alike::None;

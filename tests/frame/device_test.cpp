@@ -333,10 +333,12 @@ TEST_P(Device, GlassTintsThePixelsBesideALineBeforeIt) {
     line(window, 5, 5 + rise, 9);
     columns(window, 1);
   }
-  BoundView plan(96, 64);
-  rd_defineFrustum2d(plan.view, p0, p1, p2, p3);
-  line(plan, 5, 5, 9), rectangle(plan, 0x602000, 75, 10, 5, 5), line(plan, 6, 6, 20);
-  columns(plan, 2);
+  for (const bool flat : {true, false}) {
+    BoundView plan(96, 64);
+    flat ? rd_defineFrustum2d(plan.view, p0, p1, p2, p3) : rd_defineFrustum(plan.view, p0, p1, p2, p3, 1);
+    line(plan, 5, 5, 9), rectangle(plan, 0x602000, 75, 10, 5, 5), line(plan, 6, 6, 20);
+    columns(plan, 2);
+  }
 }
 
 // Its short pieces meet within pixels, and the part lacks the fill.
