@@ -118,7 +118,8 @@ void RDDrawContext::resetPaint() {
   static const RDDrawContext& fresh = *new RDDrawContext;  // a process may end while another thread paints
   const auto reset = [&](auto... members) { ((this->*members = fresh.*members), ...); };
   using C = RDDrawContext;
-  reset(&C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot, &C::meterPass, &C::pass);
+  reset(&C::damageRecord, &C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot,
+        &C::meterPass, &C::pass);
   reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::openClips,
         &C::openPlanes, &C::lastOpenPlanes, &C::clipDirty, &C::clipStamp, &C::rasterClipOn, &C::insideView,
         &C::subPixel, &C::betweenPixels, &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame,

@@ -187,6 +187,7 @@ int32_t endFrame(const Paint& paint) {
     if (window && window->frameKind & picture::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);
   }
   context.meterPass = false;
+  context.damageRecord = nullptr;  // the window may go
   view.frame.isOutside = view.frame.isShaped = false;
   return window ? window->checkDevice("d11devCtx Map (r)") : 0;
 }

@@ -54,7 +54,6 @@ class LocateMode {
     state.smoothLines = state.smoothText = false;
     view.asked = 0;
     context.resetPaint();
-    context.damageRecord = nullptr;
     context.textures = context.materials = 0;
     context.edgesOn = false;
     context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};

@@ -67,8 +67,14 @@ TEST(Viewlets, GiveUpAWindowOfTheirOwn) {
   WithViewlet scene;
   Scene own;
   rd_assignDC(scene.viewlet, rdw_dc(own.window), own.size, corner, own.size, nullptr);
-  scene.squareInside(red, 0, 0, 10);
+  rd_paint(scene.viewlet, 9, nullptr, nullptr, 0);
+  rd_accumulateRegion(scene.viewlet, 1);
+  scene.squareInside(blue, 0, 0, 10);
+  rd_paint(scene.viewlet, 9, nullptr, nullptr, 0);
+  ASSERT_EQ(rd_haveRegion(scene.viewlet, nullptr, nullptr), 1);
   ASSERT_EQ(scene.attach(), 0);
+  EXPECT_EQ(scene.viewlet->drawContext.damageRecord, nullptr) << "it was the window's";
+  scene.squareInside(red, 0, 0, 10);
   EXPECT_EQ(scene.paint().at(32, 24), seenRed);
   EXPECT_EQ(own.picture().count(seenRed), 0u);
 }
