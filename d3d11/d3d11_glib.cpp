@@ -123,11 +123,11 @@ void D3D11Glib::markLit(const LightRecord& light) {
   merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(kind), viewOf(kind));
 }
 
-// What comes now has no part in the shadows that were counted.
-void D3D11Glib::beginSoftPass() {
+// What comes later has no part in the shadows that were counted, and counts its own.
+void D3D11Glib::endShadows() {
   flushFaces();
   if (merge_.hasShadows()) merge_.finish();
-  DeviceGlib::beginSoftPass();
+  inShadows_ = false;
 }
 
 void D3D11Glib::beginUpdate(const UpdateRecord& update) {

@@ -16,7 +16,7 @@ class D3D11Glib final : public DeviceGlib {
   bool bind(DeviceFrame& frame) override;
   void beginUpdate(const UpdateRecord& update) override;
   void beginShadows() override { statistics_.paintShadows(), inShadows_ = true; }
-  void endShadows() override { inShadows_ = false; }
+  void endShadows() override;
   int presentWithStats(int shown) override;
   void resetDrawCounters() override { statistics_.forgetTimeouts(); }
   void prepare() override;
@@ -31,7 +31,6 @@ class D3D11Glib final : public DeviceGlib {
   bool lightsInMerge() const override { return true; }
   std::optional<FloatBox> shadowGround() override;
   void markLit(const LightRecord& light) override;
-  void beginSoftPass() override;
 
  private:
   void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;

@@ -455,6 +455,31 @@ TEST_P(Device, APartThatIsPaintedAgainLeavesTheRest) {
   }
 }
 
+// Glass strokes have a paint of their own after the rest: of this one, which runs by the part, it draws nothing.
+TEST_P(Device, ShadowsFallOnAPartBesideGlassStrokes) {
+  const double p0[] = {0, 0, -100}, p1[] = {300, 0, -100}, p2[] = {0, 200, -100}, p3[] = {0, 0, 100};
+  const float sun[] = {1, 1, 1};
+  const double down[] = {0.5, -0.3, -1}, stroke[] = {60, 60, 2, 240, 150, 2};
+  BoundView window(300, 200);
+  rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+  rd_viewPhong(window.view, 0, 0);
+  rd_addSolarLight(window.view, sun, down);
+  const auto face = [&](double x, double y, double w, double h, double z) {
+    const double corners[] = {x, y, z, x + w, y, z, x + w, y + h, z, x, y + h, z};
+    window.element(rd_defineMatSymb(0, 0x80C0C0, 1, 0),
+                   [&](RDElement* e) { rd_addPolys(e, 4, 0, nullptr, 4, corners, nullptr, nullptr, nullptr); });
+  };
+  face(0, 0, 300, 200, -60), face(40, 40, 220, 120, 0);
+  window.element(rd_defineFullMatSymb(0x800000FF, 0, 0, 0, 7, 7, 1, nullptr, 0, 0),
+                 [&](RDElement* e) { rd_addLineStrip(e, 2, stroke); });
+  rd_paintFrame(window.view, 9, nullptr, nullptr);
+  const Picture whole = window.picture();
+  EXPECT_NE(whole.at(200, 170), whole.at(200, 195));
+  const double origin[] = {180, 110}, size[] = {60, 90};
+  ASSERT_EQ(rd_paintFrame(window.view, 9, origin, size), 0);
+  EXPECT_TRUE(samePicture(window.picture(), whole));
+}
+
 // Strips that came into view fit to the parts that were moved, with their depths.
 TEST_P(Device, ScrolledPicturesEqualPaintedOnes) {
   const auto define = [&](double x, double y) {
