@@ -121,7 +121,9 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
 
 // A draw for each change between faces and lines would take long.
 bool DeviceGlib::joinLines() {
-  if (faces_.lit() || kind_.texture.texture) return false;
+  const auto asks = [](const LineGroup& group) { return group.test != d3d::LineTest::ByDepth; };
+  if (faces_.lit() || kind_.texture.texture || std::ranges::any_of(std::span(lines_).first(lineGroups_), asks))
+    return false;
   const bool opaque = kind_.blend == gpu::Blend::Off;
   if (!opaque && kind_.blend != gpu::Blend::Over) return false;
   d3d::DrawKind kind = kind_;
@@ -133,9 +135,13 @@ bool DeviceGlib::joinLines() {
   return true;
 }
 
+// Those that ask the picture of faces wait for all that hide each other.
 bool DeviceGlib::linesMeet(const gpu::Area& area) {
-  return std::ranges::any_of(std::span(lines_).first(lineGroups_),
-                             [&](LineGroup& group) { return group.strokes.meet(area, viewOf(group.kind)); });
+  const bool hides = kind_.blend == gpu::Blend::Off && kind_.depth.compare == gpu::Compare::GreaterEqual;
+  return std::ranges::any_of(std::span(lines_).first(lineGroups_), [&](LineGroup& group) {
+    const bool waits = hides && group.test != d3d::LineTest::ByDepth;
+    return !waits && group.strokes.meet(area, viewOf(group.kind));
+  });
 }
 
 // Lines of one kind are drawn together where nothing between them is in the way: then faces among them lie under soft

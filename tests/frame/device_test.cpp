@@ -341,6 +341,25 @@ TEST_P(Device, GlassTintsThePixelsBesideALineBeforeIt) {
   }
 }
 
+// The farthest comes first, then the nearest, then one between the two.
+TEST_P(Device, HighlightsOverEverythingHideTheLinesBehindThem) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
+  const float red[] = {1, 0, 0}, yellow[] = {1, 1, 0};
+  BoundView window(96, 64);
+  rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+  rd_viewRasterHLine(window.view, 0, 0);
+  rd_setHighlightMode(window.view, 0, 2, red, yellow);
+  for (const Vec3d& at : {Vec3d{30, 5, -5}, Vec3d{20, 10, 5}, Vec3d{10, 15, 0}}) {
+    const double corners[] = {at.x,      at.y,      at.z, at.x + 50, at.y,      at.z,
+                              at.x + 50, at.y + 40, at.z, at.x,      at.y + 40, at.z};
+    const auto add = [&](RDElement* e) { rd_addShape(e, 4, corners, 1); };
+    rd_highlightElement(window.element(rd_defineMatSymb(0, 0x808080, 1, 0), add), 1);
+  }
+  rd_paintFrame(window.view, 9, nullptr, nullptr);
+  const Picture picture = window.picture();
+  for (int x = 22; x < 69; ++x) EXPECT_EQ(picture.at(x, 30), 0xFFFF00u) << x;
+}
+
 // Its short pieces meet within pixels, and the part lacks the fill.
 TEST_P(Device, ACurveLooksTheSameWithAFillBesideIt) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
