@@ -95,9 +95,10 @@ std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
   return pictures;
 }
 
-// What waits for all that shows through it.
+// Faces that wait for all that shows through them: those of wide lines, too, unless the host has got these as paths.
 bool VectorSink::isGlass() const {
-  return keepsFills() && context_->look.transparent && isFace(context_->look.role) && !isSent(*context_);
+  const bool comes = isFace(context_->look.role) ? !isSent(*context_) : bool(context_->renderState->exports.polygons);
+  return keepsFills() && context_->look.transparent && comes;
 }
 
 void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {

@@ -22,7 +22,10 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
       paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes),
       memory_(context.drawMemory),
       isSoft_(style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) {
-  if (context.vectorMode) context.use(Role::Stroke), outline_.emplace(context);
+  if (context.vectorMode) {
+    context.use(Role::Stroke), outline_.emplace(context);
+    if (context.look.transparent && context.fx->keepsFills()) paths_ = false;  // waits for what shows through it
+  }
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);

@@ -426,6 +426,25 @@ TEST(ExportedScenes, GlassTintsWhatIsDeliveredAfterAnIcon) {
   EXPECT_NE(exported.at(120, 60), exported.at(60, 60));
 }
 
+// The part of the floor that the low shelf covers comes once more, after it.
+TEST(ExportedScenes, WideGlassLinesStayOnAFloorThatIsSentTwice) {
+  Drawing room(240, 180);
+  const auto areas = [&](uint32_t colour, std::initializer_list<Shape> shapes) {
+    room.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) {
+      for (const Shape& shape : shapes) rd_addShape(e, 4, shape.data(), 1);
+    });
+  };
+  areas(0xC0C0C0, {rectangle(2, 50, 20, 20, 220, 160)});
+  const double way[] = {30, 90, 48, 210, 90, 48, 120, 140, 48};
+  room.element(rd_defineFullMatSymb(0x8000A000, 0, 0, 0, 12, 12, 0, nullptr, 0, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 3, way); });
+  areas(0x4040FF, {rectangle(2, 10, 40, 30, 70, 60), rectangle(2, 90, 170, 40, 235, 120)});
+  rd_viewSmooth(room.view, 0, 4 | 8 | 32);
+  room.paint(), rd_paintLast(room.view, 9, nullptr, nullptr);
+  const Picture painted = room.picture(), exported = exportedPicture(room, true, true);
+  EXPECT_LE(strayColours(painted, exported), 4);
+}
+
 TEST(ExportedScenes, IconsAndGlassInTheLayerOfLaterFills) {
   Drawing plan(240, 180);
   std::vector<uint32_t> sign(20 * 20, 0xFF0000C0);
