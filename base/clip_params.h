@@ -11,12 +11,16 @@
 // What widens a view box on every side. Where the view grows with depth, so can the margin of the first four planes.
 struct ViewMargin {
   float everywhere = 0, perDepth = 0;
+  float heights = 1;  // as a part of it at the top and at the bottom, where pixels are not square
   template <class T>
   T at(uint32_t plane, const Vec3<T>& p) const {
-    return plane < 4 ? everywhere - perDepth * p.z : everywhere;
+    const T margin = plane < 4 ? everywhere - perDepth * p.z : everywhere;
+    return plane == 2 || plane == 3 ? margin * heights : margin;
   }
-  ViewMargin operator*(float s) const { return {everywhere * s, perDepth * s}; }
-  ViewMargin operator+(const ViewMargin& o) const { return {everywhere + o.everywhere, perDepth + o.perDepth}; }
+  ViewMargin operator*(float s) const { return {everywhere * s, perDepth * s, heights}; }
+  ViewMargin operator+(const ViewMargin& o) const {
+    return {everywhere + o.everywhere, perDepth + o.perDepth, std::max(heights, o.heights)};
+  }
 };
 
 // The signed distance of a point in view coordinates to a plane of the render state, positive inside. Those are right,

@@ -355,7 +355,7 @@ void RDKelvor::drawPoints() {
     draw_.point = (single ? kelvor::pixelPoints : kelvor::discPoints)[kelvor::number(features)];
     pointDraw_.set(draw_);
     // A disc may reach into the view from outside.
-    const float reach = float(look_.width) * 0.5f / view_.pixelsPerUnit;
+    const float reach = float(look_.width) * 0.5f * view_.pixelSize;
     const auto hidden = [&](size_t i) {
       const uint8_t code = clipCodes_[i];
       if (!code || single || !(code & Sides) || code & NotFinite) return code != 0;

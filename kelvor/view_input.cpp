@@ -5,6 +5,7 @@
 
 #include "displaylist/element.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 
 namespace kelvor {
 
@@ -18,7 +19,7 @@ void readView(const RDDrawContext& context, KelvorView& v) {
   v.projection = state.projection[0], v.planes = state.planes;
   v.left = def.xMin, v.bottom = def.yMin, v.near = def.near;
   v.right = def.xMax, v.top = def.yMax, v.far = def.far, v.distance = def.distance;
-  v.pixelsPerUnit = state.pixelsPerUnit[0], v.linesWait = state.linesWait();
+  v.pixelSize = pixelSize(state), v.linesWait = state.linesWait();
   v.anchorPatterns = state.anchorPatterns;
   v.patternScale = patternScale(state.dashScale());
   v.edgePatternScale = patternScale(state.dashScale() * state.edgePatternScale);

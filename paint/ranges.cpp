@@ -8,6 +8,7 @@
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
 #include "draw/colour.h"
+#include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "frame/window_context.h"
@@ -75,7 +76,7 @@ struct Margin {
   float inView(const RDRenderState& view, const ViewBox& box) const {
     if (world) return size;
     const float depth = view.def.perspective ? std::min(box.farDepth(), view.def.far) / view.def.distance : 1;
-    return size * depth / view.pixelsPerUnit[0];
+    return size * depth * pixelSize(view);
   }
   float inPixels(const RDRenderState& view, const ViewBox& box) const {
     if (!world) return size;
@@ -247,7 +248,7 @@ bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& cont
   part.rangeMin = low, part.rangeMax = high;
   const ViewBox box(part, context.placement);
   const float depth = view.def.perspective ? std::min(box.farDepth(), view.def.far) / view.def.distance : 1;
-  const float edges = float(std::max(view.edge.width, view.edge.hiddenWidth)) * depth / view.pixelsPerUnit[0];
+  const float edges = float(std::max(view.edge.width, view.edge.hiddenWidth)) * depth * pixelSize(view);
   const float margin = Margin(context).inView(view, box) + edges;
   const auto isOutside = [&](const Plane(&planes)[6]) {
     return placeOf(box, planes, view.def.perspective, margin) == Place::Outside;
@@ -316,7 +317,7 @@ uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
 
   const float depth = view.def.perspective ? view.def.far / view.def.distance : 1;
   const float pixels = std::max(view.lineScale * float(std::max(group.width, 1)), group.iconReach) + 1.5f;
-  const double line = std::max(group.worldHalfWidth * context.unitScale(), pixels * depth / view.pixelsPerUnit[0]);
+  const double line = std::max(group.worldHalfWidth * context.unitScale(), pixels * depth * pixelSize(view));
   // Ranges of elements are compared as floats.
   const double rounding = 4e-6 * (dot(magnitudes(centre), {1, 1, 1}) + 2 * length(half) + lift);
   uint64_t seen = all;

@@ -453,6 +453,26 @@ TEST(Paint, TracksTheDamagedRegion) {
   EXPECT_EQ(rd_haveRegion(scene.view, origin, size), 0);
 }
 
+// As in profiles whose heights are exaggerated, or the other way round.
+TEST(Paint, WideLinesReachIntoViewsWhosePixelsAreNotSquare) {
+  Scene scene(64, 48);
+  const float dashes[] = {600, 1};
+  rd_defineLineDashLengths(73, 1, dashes);
+  for (const double x : {0.1, 10.0}) {
+    const double origin[] = {0, 0, -10}, right[] = {64 * x, 0, -10}, up[] = {0, 48, -10}, front[] = {0, 0, 10};
+    rd_defineFrustum(scene.view, origin, right, up, front, 1);
+    const double above[] = {10 * x, 50, 0, 50 * x, 50, 0}, left[] = {-2 * x, 10, 0, -2 * x, 30, 0};
+    for (const RDMatSymb* look :
+         {rd_defineMatSymb(red, red, 12, 0), rd_defineMatSymbExt(red, 0, 12, 0, 0, 0, 0, 73, 0)}) {
+      rd_resetMainList(scene.view);
+      for (const double* line : {above, left}) scene.element(look, [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+      const Picture seen = scene.paint();
+      EXPECT_EQ(seen.at(30, 1), seenRed) << x;
+      EXPECT_EQ(seen.at(1, 28), seenRed) << x;
+    }
+  }
+}
+
 // From the middle of a box of tiles, the edges that they share run through the middle of the picture.
 TEST(Paint, FacesOfManyElementsLeaveNoGapsInPerspective) {
   BoundView box(64, 48);
