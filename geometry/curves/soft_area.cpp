@@ -287,7 +287,8 @@ SoftArea::Raster SoftArea::findRaster() const {
   Vec2f at{(origin.x - view.xMin) * scale_.x, (origin.y - view.yMin) * scale_.y};
   float above = (view.yMax - origin.y) * scale_.y;
   if (state.plotRotated) {
-    part = boxOfTurned(state, state.plotMatrix, intersection(all, boxOfTurned(state, state.plotInverse, page)));
+    const Rect seen = intersection(all, boxOfTurned(state, state.plotInverse, page));
+    part = intersection(page, boxOfTurned(state, state.plotMatrix, seen));
     const Vec2f middle{(view.xMin + view.xMax) / 2, (view.yMin + view.yMax) / 2};
     at = toPixels(Vec2f{origin.x, origin.y} - middle) + Vec2f{float(all.w) / 2, float(all.h) / 2};
     above = float(all.h) - at.y;
