@@ -15,7 +15,7 @@ class LineMarks {
     size_t looks;
   };
 
-  // Whether a line that looks alike runs there in this direction, or in the opposite one. Where thousands in a row did,
+  // Whether a line that looks alike runs there in this direction, or in the opposite one. Where hundreds in a row did,
   // the next ones do.
   bool hasLike(const Mark& mark);
   void add(const Mark& mark);

@@ -7,6 +7,7 @@
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "draw/sent_area.h"
@@ -103,7 +104,7 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
     const float depth = -(dot(placement.rotation[2], p) + placement.originView.z);
     const float scale = view.def.perspective ? depth / view.def.distance : 1;
     const Vec3f middle = placement.toView(p);
-    const float size = radius * scale / std::min(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
+    const float size = radius * scale * pixelSize(view);
     const auto liesBeside = [&](const Plane& side) { return distance(side, middle) < -1.001f * size; };
     if (std::ranges::any_of(view.savedPlanes, liesBeside)) continue;
     ExportLooks own;
