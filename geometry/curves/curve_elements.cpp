@@ -89,7 +89,7 @@ namespace {
 void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_t* colors) {
   const RDRenderState& view = *context.renderState;
   const Placement& placement = context.placement;
-  const float radius = context.symbology ? context.symbology->halfWidth : 0.5f;
+  const float radius = context.halfWidth();
   const auto unitAlong = [&](size_t i) {  // in the element, along the screen
     const Vec3f& row = placement.rotation[i];
     return row * (radius / (view.pixelsPerUnit[i] * dot(row, row)));
