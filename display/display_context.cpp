@@ -305,10 +305,10 @@ void DisplayContext::generateRing(bool first, const Ring& ring, const Ring* norm
 }
 void DisplayContext::generateMatchedRing(const Ring& ring, float v) { work_->rings.addMatched(ring, v); }
 
-void DisplayContext::drawRingRows(bool edges, bool fill, bool closed) {
+void DisplayContext::drawRingRows(bool edges, bool fill, std::array<bool, 2> rims) {
   work_->rings.load(context_, work_->points);
   if (!prepare()) return;
-  work_->rings.addRows(work_->path, work_->points, edges && !closed, drawsCutEdges(edges));
+  work_->rings.addRows(work_->path, work_->points, rims, drawsCutEdges(edges));
   flush(edges, fill, MeshView::Smooth);
 }
 

@@ -41,8 +41,8 @@ class DisplayContext {
 
   // Forgets the clip and all that was loaded.
   void reset();
-  // Takes the planes of a clip set, null for none. Returns the clip's complexity: the number of its planes, or 0 when one
-  // of them is tilted against the line of sight.
+  // Takes the planes of a clip set, null for none. Returns the clip's complexity: the number of its planes, or 0 when
+  // one of them is tilted against the line of sight.
   uint32_t buildPaintClip(const PlaneSet* chain);
   // Finds the region that is visible inside a range of 8 corners in view coordinates, without one inside the view.
   // Returns a code of Visibility.
@@ -82,9 +82,9 @@ class DisplayContext {
   void drawTessellation(bool edges, bool fill, bool contours, const TessLists& lists);
 
   // Of the generated rings: the surface through all of them, and the flat cap in one, whose texture runs along both
-  // axes (u along the second). Edges are the rims, unless it is closed,
-  // and what the clip cuts.
-  void drawRingRows(bool edges, bool fill, bool closed = false);
+  // axes (u along the second). `rims` are the outlines of the first and the last ring. Edges are those of a cap, and
+  // what the clip cuts.
+  void drawRingRows(bool edges, bool fill, std::array<bool, 2> rims = {});
   void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
 
   // Calls visit(planes) for each part of what the clip leaves visible that a box in view coordinates meets: it lies

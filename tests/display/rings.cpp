@@ -56,7 +56,7 @@ TEST(Rings, OfDifferentCountsMakeAWholeSurface) {
     const float angle = float(i) * 0.7853982f, r = 20 * std::sin(angle);
     scene.display.generateRing(i == 0, {{0, -20 * std::cos(angle), 0}, {r, 0, 0}, {0, 0, r}, counts[i]});
   }
-  scene.display.drawRingRows(true, true);
+  scene.display.drawRingRows(true, true, {true, true});
   const auto mesh = scene.fx.named("mesh").at(0);
   // Every edge of the triangles has a partner that runs the other way.
   std::map<std::pair<std::array<double, 3>, std::array<double, 3>>, int> edges;

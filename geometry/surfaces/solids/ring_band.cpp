@@ -5,6 +5,7 @@
 #include <numbers>
 #include <utility>
 
+#include "base/clip_params.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
@@ -13,6 +14,29 @@ float reachOf(Vec3f a, Vec3f b) {
   const double aa = dot(to<double>(a), to<double>(a)), bb = dot(to<double>(b), to<double>(b));
   const double ab = dot(to<double>(a), to<double>(b));
   return float(std::sqrt((aa + bb) / 2 + std::sqrt((aa - bb) * (aa - bb) / 4 + ab * ab)));
+}
+
+// The largest root of the characteristic polynomial of the axes' products.
+float reachOf(Vec3f a, Vec3f b, Vec3f c) {
+  const Vec3d x = to<double>(a), y = to<double>(b), z = to<double>(c);
+  const double mean = (dot(x, x) + dot(y, y) + dot(z, z)) / 3;
+  const double p = dot(x, x) - mean, q = dot(y, y) - mean, r = dot(z, z) - mean, xy = dot(x, y), yz = dot(y, z),
+               zx = dot(z, x);
+  const double spread = std::sqrt((p * p + q * q + r * r) / 6 + (xy * xy + yz * yz + zx * zx) / 3);
+  if (!(spread > 0)) return float(std::sqrt(mean));
+  const double volume = p * q * r + 2 * xy * yz * zx - p * yz * yz - q * zx * zx - r * xy * xy;
+  const double turn = std::acos(std::clamp(volume / (2 * spread * spread * spread), -1.0, 1.0)) / 3;
+  return float(std::sqrt(mean + 2 * spread * std::cos(turn)));
+}
+
+uint32_t sidesBeyond(const RDRenderState& view, Vec3f centre, Vec3f a, Vec3f b, Vec3f c) {
+  uint32_t sides = 0;
+  for (uint32_t k = 0; k < 6; ++k) {
+    const Vec3f n = to<float>(view.planes[k].normal);
+    const float reach = std::hypot(dot(a, n), dot(b, n), dot(c, n));
+    if (viewBoxDistance(view.planes, k, centre, {}) + reach < 0) sides |= 1u << k;
+  }
+  return sides;
 }
 
 float projectedSize(const RDDrawContext& context, float z, float size) {
@@ -80,7 +104,8 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
                             bool closed) const {
   DisplayContext& display = *context_.displayContext;
   const bool fill = parts.faces || parts.hiddenEdges;
-  display.drawRingRows(surface.edges, fill, closed);
+  const auto hasRim = [&](size_t k) { return surface.edges && !closed && !surface.caps[k]; };  // else the cap draws it
+  display.drawRingRows(surface.edges, fill, {hasRim(0), hasRim(1)});
   const Vec3f inward = last.centre - first.centre;
   if (surface.caps[0]) display.drawDisc(surface.edges, fill, 0, first.a, capAcross(first, inward));
   if (surface.caps[1]) display.drawDisc(surface.edges, fill, lastIndex, last.a, capAcross(last, -inward));
@@ -89,6 +114,9 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
 void SolidPass::draw(ConeSet cone) const {
   prepare(cone);
   if (!shaped) cone.normals = nullptr;
+  // Its silhouettes run straight from one ring to the other, so both have their points at the same angles.
+  size_t &first = cone.rings[0].segments, &last = cone.rings[1].segments;
+  if (parts.hiddenEdges && first && last) first = last = std::max(first, last);
   if (!context_.displayContext->clipPathMode()) {
     if (parts.needsFaces()) return context_.fx->cone(cone);
     return drawRims(cone.rings[0], cone.rings[1]);

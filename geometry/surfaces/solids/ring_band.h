@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <span>
 
 #include "base/vec.h"
@@ -14,6 +15,9 @@ struct RDRenderState;
 
 // The larger half axis of an ellipse that is spanned by any two vectors.
 float reachOf(Vec3f a, Vec3f b);
+float reachOf(Vec3f a, Vec3f b, Vec3f c);  // of an ellipsoid
+// The sides of the view beyond which all of an ellipsoid lies, or of an ellipse, as bits.
+uint32_t sidesBeyond(const RDRenderState& view, Vec3f centre, Vec3f a, Vec3f b, Vec3f c = {});
 // What a length measures in pixels at a depth.
 float projectedSize(const RDDrawContext& context, float z, float size);
 // The same of a ring's radius, where the ring is nearest to the eye.

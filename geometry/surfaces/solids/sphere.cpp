@@ -6,7 +6,6 @@
 #include <numbers>
 
 #include "base/arcs.h"
-#include "base/clip_params.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "geometry/curves/curve_chain.h"
@@ -74,9 +73,8 @@ void Sphere::draw(RDDrawContext& context) {
   const Placement& placement = context.placement;
   const Vec3f x = placement.rotation * equatorX, y = placement.rotation * equatorY, z = placement.rotation * pole;
   const Vec3f middle = placement.toView(centre);
-  const float reach = std::max(reachOf(x, y), length(z));
-  float distances[6];
-  if (!context.insideView && viewBoxOutcode(context.renderState->planes, middle, distances, {reach})) return;
+  if (!context.insideView && sidesBeyond(*context.renderState, middle, x, y, z)) return;
+  const float reach = reachOf(x, y, z);
   const float pixels = projectedSize(context, middle.z + std::hypot(x.z, y.z, z.z), reach);
   if (!context.fillTexture && pixels <= largestRing(*context.renderState))
     drawRings(context, pixels);
@@ -161,7 +159,7 @@ void Sphere::drawPatches(RDDrawContext& context) const {
                 1 / scale};
     }
   };
-  const double length = sweep * std::max(::length(pole), reachOf(equatorX, equatorY));
+  const double length = sweep * reachOf(equatorX, equatorY, pole);
   if (drawNearPart(context, {to<double>(equatorX), to<double>(equatorY), 1, length, 2, along})) return;
   const size_t n = sweep > float(pi / 2) ? 5 : 3;
   std::array<Vec3f, 5> profile;

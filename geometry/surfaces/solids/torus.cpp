@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "base/clip_params.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
@@ -41,7 +40,8 @@ class TorusRings {
 
   // Around all of it.
   Ring outside() const {
-    const float reach = torus_.radius + std::max(std::fabs(torus_.profileU.x), std::fabs(torus_.profileV.x));
+    const auto reachOf = [](Vec3f p) { return std::hypot(p.x, p.z); };  // from the axis of the turn
+    const float reach = torus_.radius + std::max(reachOf(torus_.profileU), reachOf(torus_.profileV));
     return {centre_, u_ * reach, v_ * reach};
   }
   Ring at(double angle) const {
@@ -157,8 +157,7 @@ void Torus::draw(RDDrawContext& context) {
   for (;; steps = steps * (most / fewest) / seen) {
     for (size_t i = 0; outside && i <= steps; ++i) {
       const Ring ring = torus.at(angleAt(i));
-      float distances[6];
-      outside[i] = viewBoxOutcode(view.planes, ring.centre, distances, {reachOf(ring.a, ring.b)});
+      outside[i] = sidesBeyond(view, ring.centre, ring.a, ring.b);
     }
     seen = 0;
     for (size_t i = 0; i < steps; ++i) seen += !isHidden(i);
@@ -231,8 +230,8 @@ void rdi_displayTorus(RDView* view, const double*, const double* axisA, const do
                       double pathRadius, double radius, double start, double sweep, int32_t capped) {
   if (!axisA || !axisB || !centre || !std::isfinite(start)) return;
   const Vec3d a = vec(axisA), b = vec(axisB), axis = cross(a, b);
-  const Vec3d from = vec(centre) + (a * std::cos(start) + b * std::sin(start)) * pathRadius;
-  const TorusInput input{-a * radius, axis * radius, from, a, b, vec(centre), axis, sweep, capped != 0};
+  const Vec3d out = a * std::cos(start) + b * std::sin(start), inwards = -out, from = vec(centre) + out * pathRadius;
+  const TorusInput input{inwards * radius, axis * radius, from, a, b, vec(centre), axis, sweep, capped != 0};
   if (!isSound(input)) return;
   OpenElementState space;
   space.setOrigin(vec(centre));
@@ -245,8 +244,7 @@ void rdi_displayTorus(RDView* view, const double*, const double* axisA, const do
         torus.growRange(record);
       },
       [&](RDView& v) {
-        const Vec3d away = -a;
-        rd_addTorus(openImmediateElement3d(v), &away.x, &axis.x, &from.x, radius, radius, axisA, axisB, centre,
+        rd_addTorus(openImmediateElement3d(v), &inwards.x, &axis.x, &from.x, radius, radius, axisA, axisB, centre,
                     pathRadius, pathRadius, &axis.x, sweep, capped);
       },
       [&](RDView& v) {

@@ -3,12 +3,17 @@
 #include <algorithm>
 #include <utility>
 
-std::vector<bool> facingInwards(RegionTessellator& contours, ContourList area, Vec3d way, bool open) {
-  contours.takeContours(area);
+bool fitPlaneFacing(RegionTessellator& contours, Vec3d way) {
   contours.planeFitted = false;
-  if (!contours.fitPlane() && !contours.nonPlanar) return {};
+  const bool flat = contours.fitPlane();
   PlaneBasis& plane = contours.plane;
   if (dot(to<double>(plane.normal()), way) < 0) std::swap(plane.axis1, plane.axis2);
+  return flat;
+}
+
+std::vector<bool> facingInwards(RegionTessellator& contours, ContourList area, Vec3d way, bool open) {
+  contours.takeContours(area);
+  if (!fitPlaneFacing(contours, way) && !contours.nonPlanar) return {};
   std::vector<bool> inwards;
   for (const RegionTessellator::LoopPlace& place : contours.placesOfLoops(area)) inwards.push_back(place.isTurned());
   const std::vector<ContourList::Loop> loops = area.loops();

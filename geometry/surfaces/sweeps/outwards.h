@@ -5,6 +5,8 @@
 
 #include "kernel/regions/region_tessellator.h"
 
+// Fits a plane to the contours that faces this way. False when they lie in none.
+bool fitPlaneFacing(RegionTessellator& contours, Vec3d way);
 // Of each loop around an area that leaves on this way, whether the surface that it draws would face inwards. `open`:
 // also of loops that do not return to their start.
 std::vector<bool> facingInwards(RegionTessellator& contours, ContourList area, Vec3d way, bool open);

@@ -195,7 +195,8 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
     profile = withGaps(contours, std::move(profile));
     if (s.capped) closeLoops(contours, profile);
   }
-  const Vec3d way = centreOf(profiles[1]) - centreOf(profiles[0]);
+  const Vec3d way = centreOf(profiles[1]) - centreOf(profiles[0]),
+              wayOut = centreOf(profiles.back()) - centreOf(profiles.end()[-2]);
   const std::vector<bool> inwards = facingInwards(contours, profiles[0], way, s.capped);
   const ContourList first = contours.duplicateContours(profiles.front());
   const ContourList last = contours.duplicateContours(profiles.back());
@@ -210,9 +211,10 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
   SweptSurf* const surface = addRuledSurface(builder, std::move(profiles));
   if (!s.capped) return;
   if (const auto map = matchProfiles(first, last); surface && map) return addCaps(builder, *surface, first, way, *map);
-  for (const ContourList* profile : {&first, &last}) {
-    contours.takeContours(*profile);
-    contours.planeFitted = false;
+  const auto close = [&](const ContourList& profile, Vec3d outwards) {
+    contours.takeContours(profile);
+    fitPlaneFacing(contours, outwards);
     addRegion(builder, -1, false);
-  }
+  };
+  close(first, -way), close(last, wayOut);
 }

@@ -65,6 +65,59 @@ TEST(Cone, HasAContourAsASurfaceToo) {
       }
 }
 
+// A slanted one whose ends differ has no gaps in it.
+TEST(Cone, HasAWholeContour) {
+  for (const bool perspective : {false, true})
+    for (int i = 0; i < 12; ++i) {
+      const HostCone cone =
+          HostCone{tilted, down, {}, {std::cos(i), std::sin(i), 0.9}, 0.7, 0.17}.placed(60, {70, 75, 0});
+      const auto paint = [&](auto mode) {
+        return paintSolid({"", mode, perspective}, [&](RDElement* e) { cone.add(e); });
+      };
+      const Picture filled = paint(rd_viewSmooth), lines = paint(rd_viewRasterHLine);
+      int gaps = 0;
+      for (int y = 2; y < pictureSize - 2; ++y)
+        for (int x = 2; x < pictureSize - 2; ++x) {
+          const auto around = [&](const Picture& p, int reach, bool drawn) {
+            for (int k = 0; k < 25; ++k) {
+              const int u = k % 5 - 2, v = k / 5 - 2;
+              if (std::abs(u) + std::abs(v) <= reach && (p.at(x + u, y + v) != paperColour) == drawn) return true;
+            }
+            return false;
+          };
+          gaps += filled.at(x, y) != paperColour && around(filled, 1, false) && !around(lines, 4, true);
+        }
+      EXPECT_LE(gaps, 1) << perspective << ' ' << i;
+    }
+}
+
+// What a clip leaves has the rims and normals that it had.
+TEST(Cone, KeepsItsEndsUnderAClip) {
+  const HostCone drum{{0, 1, 0}, {1, 0, 0}, {60, 80, 0}, {60, 80, -30}, 40, 40, true};
+  for (const bool swapped : {false, true}) {
+    HostCone cone = drum;
+    if (swapped) std::swap(cone.a, cone.b);
+    double ink[2] = {};
+    for (const bool clipped : {false, true}) {
+      const Picture p = paintSolid({"", rd_viewWireframe, true, clipped}, [&](RDElement* e) { cone.add(e); });
+      for (int i = 0; i < pictureSize * 50; ++i) ink[clipped] += 255 - int(p.at(i % 50, i / 50) >> 8 & 255);
+    }
+    EXPECT_NEAR(ink[1] / ink[0], 1, 0.1) << swapped;
+
+    BoundView view(pictureSize, pictureSize);
+    rd_viewSmooth(view.view, 0, 0);
+    const Definition left{{{-1, 0, 0, -90}}};
+    rd_defineTransClip(view.view, 1, 0, nullptr, 0, left.host());
+    rd_pushTransClip(view.view, 1);
+    RDElement* const e = view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* open) { cone.add(open); });
+    view.paint();
+    const double at[] = {50, 75};
+    Vec3d hit, normal;
+    ASSERT_TRUE(rdi_locateSurface(view.view, e, at, 1, 1, &hit.x, &normal.x, nullptr));
+    EXPECT_NEAR(normal.z * (hit.z < -15 ? -1 : 1), 1, 0.01) << swapped;
+  }
+}
+
 // From inside, its wall is evenly shaded up to the far end.
 TEST(Cone, IsATunnel) {
   for (const double radius : {10.0, 1000.0, 1e5}) {

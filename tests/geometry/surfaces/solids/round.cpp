@@ -65,6 +65,21 @@ TEST(Sphere, LooksTheSameWhenItsElementLeavesTheView) {
   }
 }
 
+// Its longest half axis is none of those that it keeps.
+TEST(Sphere, IsSeenAtTheEndToWhichItIsStretched) {
+  const double stretched[] = {3, 0, 0, -160, 0, 1, 0, 0, 0, 0, 1, 0};  // of x, around 80
+  const Vec3d middle{80, 80, 0}, axis{1, 1, 0}, side{1, -1, 0};
+  BoundView view(pictureSize, pictureSize);
+  rd_viewSmooth(view.view, 0, 0);
+  view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) {
+    rd_setPlacementTransform(e, stretched);
+    rd_addSphere(e, &axis.x, &side.x, &middle.x, 20, nullptr, nullptr);
+  });
+  const double near[4][3] = {{130, 77, -100}, {136, 77, -100}, {130, 83, -100}, {130, 77, 100}};
+  rd_defineFrustum(view.view, near[0], near[1], near[2], near[3], 1);
+  EXPECT_EQ(view.paint().count(paperColour), 0u);
+}
+
 // Another solid that comes first in their element is its origin.
 TEST(Solids, KeepTheirShapeFarFromTheirOrigin) {
   constexpr double far = 1 << 30;
@@ -211,6 +226,27 @@ TEST(Torus, HasItsNormalsOutsideAlsoBeyondItsAxis) {
   EXPECT_LE(inwards, met / 20);  // where it turns away from the eye
 }
 
+// However near one comes.
+TEST(Torus, IsFoundWhereItLies) {
+  BoundView view(pictureSize, pictureSize);
+  rd_viewSmooth(view.view, 0, 0);
+  const Vec3d x{1, 0, 0}, z{0, 0, 1}, y{0, 1, 0}, middle, start{2000, 0, 0};
+  RDElement* const e = view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* open) {
+    rd_addTorus(open, &x.x, &z.x, &start.x, 1000, 1000, &x.x, &y.x, &middle.x, 2000, 2000, nullptr, 2 * M_PI, 0);
+  });
+  for (const double turn : {0.7, 2.0, 3.0}) {
+    const double u = 2700 * std::cos(turn), v = 2700 * std::sin(turn);
+    const double near[4][3] = {
+        {u - 1, v - 1, -2000}, {u + 1, v - 1, -2000}, {u - 1, v + 1, -2000}, {u - 1, v - 1, 2000}};
+    rd_defineFrustum(view.view, near[0], near[1], near[2], near[3], 1);
+    view.paint();
+    const double at[] = {80, 80};
+    Vec3d hit;
+    ASSERT_TRUE(rdi_locateElement(view.view, e, at, 1, 1, &hit.x, nullptr));
+    EXPECT_NEAR(std::hypot(std::hypot(hit.x, hit.y) - 2000, hit.z), 1000, 0.2) << turn;
+  }
+}
+
 // A transform of the element does what the same one does in the view.
 TEST(Torus, IsShearedWithItsElement) {
   for (const double sweep : {4.0, 2 * M_PI}) {
@@ -235,14 +271,17 @@ TEST(Torus, HasNoLinesWhereItLeavesTheView) {
 }
 
 TEST(Torus, IsTheSameDrawnAtOnce) {
+  constexpr double start = 2;  // from where its path begins
   const HostTorus bend{{60, 60, 0}, 50, 15, M_PI / 2, true};
+  const Vec3d x = tilted * std::cos(start) - down * std::sin(start),
+              y = tilted * std::sin(start) + down * std::cos(start);
   const Picture stored = paintSolid({"stored"}, [&](RDElement* e) { bend.add(e); });
   BoundView view(pictureSize, pictureSize);
   rd_viewSmooth(view.view, 0, 0);
   ASSERT_EQ(rdi_beginPaint(view.view, 9, nullptr, nullptr, 1), 0);
   RDElement* const e = rd_beginElement(view.cache, 99, nullptr);
   rd_setElemMatSymb(e, rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0));
-  rdi_displayTorus(view.view, nullptr, &tilted.x, &down.x, &bend.centre.x, 50, 15, 0, M_PI / 2, 1);
+  rdi_displayTorus(view.view, nullptr, &x.x, &y.x, &bend.centre.x, 50, 15, start, M_PI / 2, 1);
   rdi_endPaint(view.view);
   rd_endElement(e);
   const Picture drawn = view.picture();

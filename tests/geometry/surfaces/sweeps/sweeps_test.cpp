@@ -375,8 +375,9 @@ TEST(Sweep, ShowsNothingOfItsAxis) {
 TEST(Sweep, OfALeaningCircleLooksLikeThatOfItsSpline) {
   constexpr double corners[][2] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
   constexpr double knots[] = {0, 0, 1, 1, 2, 2, 3, 3, 4, 4};
-  for (const double lean : {0.0, 0.1, 0.5}) {
-    const Vec3d centre = at(45, 0), up = across * std::sin(lean) + down * std::cos(lean);
+  const std::pair<double, double> cases[] = {{0, 45}, {0.1, 45}, {0.5, 45}, {0.5, 0}};
+  for (const auto& [lean, away] : cases) {
+    const Vec3d centre = at(away, 0), up = across * std::sin(lean) + down * std::cos(lean);
     std::vector<Vec3d> poles;
     std::vector<double> weights;
     for (const auto& [x, y] : corners) {
@@ -388,7 +389,7 @@ TEST(Sweep, OfALeaningCircleLooksLikeThatOfItsSpline) {
       revolve(e, 5, 0, [&] { rd_addBSpline(e, 3, 0, 9, 10, &poles[0].x, weights.data(), 0, knots); });
     };
     expectSamePicture(paintSolid(displays[0], circle), paintSolid(displays[0], spline),
-                      "leaning by " + std::to_string(lean));
+                      "leaning by " + std::to_string(lean) + " at " + std::to_string(away));
   }
 }
 
@@ -446,12 +447,22 @@ TEST(Sweep, IsFoundWithItsFacesOutwards) {
       rd_endSweep(e);
     };
   };
+  const AddSolid leaning = [&](RDElement* e) {  // its last profile is no image of the first
+    rd_beginSweepProject(e, 1);
+    for (const double height : {-25.0, 0.0, 25.0}) {
+      std::vector<Vec3d> p = square(height);
+      p[2] += x * (height / 5 + 5);
+      addFace(e, p);
+    }
+    rd_endSweep(e);
+  };
   const std::pair<const char*, AddSolid> cases[] = {
       {"box", extruded(50, false)},
       {"box the other way", extruded(-50, false)},
       {"box around a profile that runs back", extruded(50, true)},
       {"projected box", projected({-25, 5, 25})},
       {"box projected the other way", projected({25, 5, -25})},
+      {"box through unlike profiles", leaning},
       {"half a drum", turned(-M_PI, false)},
       {"half a drum around a profile that runs back", turned(-M_PI, true)},
       {"drum", turned(7, false)},
@@ -462,7 +473,9 @@ TEST(Sweep, IsFoundWithItsFacesOutwards) {
     RDElement* const e = view.element(rd_defineMatSymb(0, 0, 1, 0), add);
     view.paint();
     GeomByType geometry;
-    ASSERT_EQ(e->geometry->classify(geometry), GeomCode::SweptSurf) << what;
+    RDGeom* part = e->geometry;  // behind ends that stand alone
+    while (part && part->classify(geometry) != GeomCode::SweptSurf) part = part->next;
+    ASSERT_TRUE(part) << what;
     const Vec3f centre = to<float>(middle - e->origin);
     for (const SweptSurf::Piece& piece : geometry.sweptSurf->pieces) {
       const Vec3f* const p = piece.net.points;
