@@ -32,6 +32,8 @@ bool needsColourClear(const Paint& paint) {
   if (isMeasured(paint) || paint.asked & paint::RecordTexture) return true;
   const RDRenderState& state = paint.view.renderState;
   if (state.backgroundKind & 1) return false;
+  // On a page it covers its view alone, and nothing of an exported picture.
+  if (paint.asked & (paint::Plot | paint::Export)) return true;
   return !(state.backdrop && state.backdrop->hasSize() && state.backdrop->alphaMode == 0);
 }
 
