@@ -114,7 +114,8 @@ void putMaterial(uint32_t stroke, uint32_t fill, int32_t width, uint32_t style, 
       run = 0;
       current ^= 1;
     }
-    put("%d] 0 d\n", run);
+    // With an odd count dashes and gaps would change places in every other cycle.
+    put(written % 2 == 0 ? "%d 0] 0 d\n" : "%d] 0 d\n", run);
   }
   put("\n");
 }

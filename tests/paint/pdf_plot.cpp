@@ -75,10 +75,10 @@ TEST_F(PdfPlot, WritesLineStylesAsDashes) {
     uint32_t style;
     const char* dashes;
   } cases[] = {{0, "[] 0 d"},
-               {0xF0F0F0F0, "[0 4 4 4 4 4 4 4 4] 0 d"},
+               {0xF0F0F0F0, "[0 4 4 4 4 4 4 4 4 0] 0 d"},
                {0x55555555, "[1 1 1 1 1 1 1 1 1 1] 0 d"},
                {15, "[4 28] 0 d"},
-               {0xFFFFFFFF, "[32] 0 d"}};
+               {0xFFFFFFFF, "[32 0] 0 d"}};
   for (const auto& [style, dashes] : cases)
     EXPECT_EQ(
         page([&](const ExportCallbacks& to) { to.symbology(0x0000FF, 0xFF0000, 3, style, 4, 5); }),
