@@ -205,7 +205,7 @@ int32_t RDRenderState::defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec
   if (!made) return 15;
 
   if (settings().matchd11) lastFrustum = {p0, p1, p2, p3, fraction};
-  if (plotBound && viewDefined != 1) viewport.h = 0;  // as high as the new box asks for
+  if (plotBound && (plot || viewDefined != 1)) viewport.h = 0;  // as high as the new box asks for
   viewDefined = 1;
   view2d = flat;
   def = made->def;
