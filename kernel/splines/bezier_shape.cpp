@@ -40,7 +40,7 @@ struct Tangents {
   bool solve(double k, double l, Vec3f r0, Vec3f r1, CubicFit& fit) const {
     // k a x + l b y = d0 . r0, l b x + k c y = d1 . r1
     const double f = dot(d0, r0), g = dot(d1, r1), determinant = k * k * a * c - l * l * b * b;
-    if (!(determinant > 1e-12 * a * c)) return false;
+    if (!(determinant > 1e-6 * a * c)) return false;  // parallel, as far as floats tell
     const double x = (k * c * f - l * b * g) / determinant, y = (k * a * g - l * b * f) / determinant;
     if (!(x > 0 && y > 0)) return false;
     fit.points = {p0, p0 + d0 * float(x), pn + d1 * float(y), pn};
