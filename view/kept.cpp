@@ -15,7 +15,9 @@ ElementRecord* openImmediateElement(RDView& view, const double* depth) {
   ElementRecord*& open = view.drawContext.immediateElement;
   DisplayList& list = *view.currentList;
   const MatSymb* symbology = list.currentMatSymb;
-  if (symbology && symbology->flags & (symb::LineIndex | symb::FillIndex)) {
+  // What the host chooses next is not for this.
+  if (!symbology) symbology = list.overrideMatSymb ? list.overrideMatSymb : &defaultMatSymb;
+  if (symbology->flags & (symb::LineIndex | symb::FillIndex)) {
     symbology = makeOverrideMatSymb(symbology, view.drawContext.colourTable);
   }
   if (cacheOfElement(open) && open->isOpen() && open->id == view.immediateElementId && open->matSymb == symbology &&
@@ -26,7 +28,7 @@ ElementRecord* openImmediateElement(RDView& view, const double* depth) {
   Cache& cache = isCapturing(view) && list.captureCache ? *list.captureCache : list.scratch();
   open = depth ? rd_beginElement2d(&cache, view.immediateElementId, nullptr, *depth)
                : rd_beginElement(&cache, view.immediateElementId, nullptr);
-  if (open && symbology) setElementSymbology(open, reinterpret_cast<SymbologyKey>(symbology), symbology, true);
+  if (open) setElementSymbology(open, reinterpret_cast<SymbologyKey>(symbology), symbology, true);
   return open;
 }
 
@@ -93,7 +95,8 @@ void requestDeferredSlots(RDView* view) {
 }
 
 void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
-  view.drawContext.forgetSymbology();
+  view.drawContext.symbology = nullptr;
+  view.drawContext.resolvedList = {};
   DisplayList& list = *view.currentList;
   LaterPasses& later = walk.later;
   list.selectSlot(0);
