@@ -113,7 +113,7 @@ float halfEdgeWidth(const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   if (!(view.attributes & ModeBit::Edges)) return 0;
   if (view.edge.visibleOptions & EdgeOption::Width) return float(view.edge.width) * 0.5f;
-  return context.halfWidth();
+  return context.symbology ? context.symbology->halfWidth : 0.5f;
 }
 
 int32_t RDDrawContext::choosePasses() {
@@ -192,7 +192,8 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   const bool alone = role == Role::Icon && !pass.raster && !pass.fill && !vectorMode;
   if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return pass.fill;
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
-  if (pass.raster < 0 || (alone && passKind == PassKind::Overlay) || locate.mode) return 1;
+  if (pass.raster < 0 || (alone && passKind == PassKind::Overlay)) return 1;
+  if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it
   int32_t code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;
   const bool highlighted = requestedState & state::Override, filled = role == Role::Picture && !highlighted;
   const float transparency = !symbology ? 0 : filled ? symbology->fillRgba[3] : symbology->lineRgba[3];

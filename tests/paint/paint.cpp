@@ -291,9 +291,13 @@ TEST(Paint, BlanksAndWhitesOut) {
   }
   scene.element(rd_defineMatSymb(blue, 0xFF000000, 1, 0),
                 [&](RDElement* e) { rd_addQuadMesh(e, 41, 2 * 41, curtain, nullptr, nullptr); });
+  const uint32_t sign[] = {0xFFFF0000, 0x80FF0000, 0, 0xFFFF0000};
+  rd_defineIcon(8, nullptr, 2, 2, 1, 0, sign);
+  scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 8, 0, point, nullptr); });
   scene.paint();
   EXPECT_EQ(rd_whiteOut(scene.view, 9), 0);
-  EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u) << "smooth lines leave no trace";
+  rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u) << "smooth lines and clear icons leave no trace";
   scene.paint();
   EXPECT_EQ(scene.at(10, 10), seenRed);
   EXPECT_EQ(rd_blankArea(scene.view, 9, nullptr, nullptr), 0);
