@@ -23,6 +23,12 @@ void updateProjection(RDRenderState& state);
 // Pixels as units, for screen-aligned drawing.
 void updatePixelProjection(RDRenderState& state);
 
+// A point of the view's box, given by the parts of it that lie on the left and above.
+inline Vec2d boxPoint(const ViewDefinition& def, Vec2f part) {
+  const auto between = [](double a, double b, double t) { return a * (1 - t) + b * t; };
+  return {between(def.xMin, def.xMax, part.x), between(def.yMax, def.yMin, part.y)};
+}
+
 // What of an area of the window lies in the view's box, which may be turned on a plot.
 Rect clipToBox(const RDRenderState& state, const Rect& area);
 // The outline of that part, in pixels. Below three corners there is none.

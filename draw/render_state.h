@@ -139,11 +139,16 @@ struct RDRenderState : ViewSettings {
   Rect savedViewport, sidePlaneRect;
   float plotCentre[2] = {};
   double plotScale = 1.0;
+  float pixelsPerTexel = 1;  // of icons, which a coarser picture has as large as others
   bool plotBound = false, plotRotated = false;
   float plotMatrix[4] = {}, plotInverse[4] = {};
   float plotAspect = 1.0f;
   bool plotMirror = false;  // by the matrix, also where that is a stretch below 0
   int32_t deviceOrigin[2] = {};
+  // What a viewlet's view leaves of its box, as parts of it that count from the top left.
+  struct {
+    Vec2f from{0, 0}, to{1, 1};
+  } seen;
   bool subRectOn = false;
   float subRect[4][4] = {};
   bool attachedInCapture = false;

@@ -62,10 +62,11 @@ std::vector<Vec2d> seenBox(const RDRenderState& state, const Rect& area) {
   };
   const int32_t right = area.x + area.w, bottom = area.y + area.h;
   std::vector<Vec2d> outline = {seen(area.x, area.y), seen(right, area.y), seen(right, bottom), seen(area.x, bottom)};
-  outline = cut(outline, &Vec2d::x, def.xMin, 1);
-  outline = cut(outline, &Vec2d::x, def.xMax, -1);
-  outline = cut(outline, &Vec2d::y, def.yMin, 1);
-  outline = cut(outline, &Vec2d::y, def.yMax, -1);
+  const Vec2d from = boxPoint(def, state.seen.from), to = boxPoint(def, state.seen.to);
+  outline = cut(outline, &Vec2d::x, from.x, 1);
+  outline = cut(outline, &Vec2d::x, to.x, -1);
+  outline = cut(outline, &Vec2d::y, to.y, 1);
+  outline = cut(outline, &Vec2d::y, from.y, -1);
   for (Vec2d& corner : outline) {
     const Vec2d p = turn(state.plotMatrix, corner);
     corner = {(p.x - def.xMin) * sx + v.x, (def.yMax - p.y) * sy + v.y};

@@ -24,16 +24,25 @@ namespace {
 
 constexpr uint16_t quadIndices[] = {0, 1, 2, 0, 2, 3};
 
-// The corners of the view at its far end, from the top left one clockwise, just in front of the back plane.
-std::array<Vec3f, 4> farCorners(const RDRenderState& state) {
+// What is seen of the view at its far end, from the top left corner clockwise, just in front of the back plane. The
+// places are parts of the whole on the left and above.
+struct FarQuad {
+  std::array<Vec3f, 4> corners;
+  std::array<Vec2f, 4> places;
+};
+FarQuad farQuad(const RDRenderState& state) {
   const ViewDefinition& def = state.def;
   const double margin = double(depthMargin(state.view2d));
   const double front = def.near, back = def.far, inside = (back - front) * (1 - margin / 2);
   const double z = def.perspective ? front * back / (inside - back) : -inside - front;
   const double scale = def.perspective ? -z / def.distance : 1;
-  const float left = float(def.xMin * scale), right = float(def.xMax * scale);
-  const float bottom = float(def.yMin * scale), top = float(def.yMax * scale);
-  return {{{left, top, float(z)}, {right, top, float(z)}, {right, bottom, float(z)}, {left, bottom, float(z)}}};
+  const auto& [from, to] = state.seen;
+  FarQuad quad{{}, {{from, {to.x, from.y}, to, {from.x, to.y}}}};
+  for (size_t i = 0; i < 4; ++i) {
+    const Vec2d corner = boxPoint(def, quad.places[i]) * scale;
+    quad.corners[i] = {float(corner.x), float(corner.y), float(z)};
+  }
+  return quad;
 }
 
 // What of a viewport the open frame paints, with a pixel around it: a page can be much larger than its device.
@@ -71,7 +80,7 @@ constexpr uint32_t testBackdropId = 0xFFFF0001;
 }  // namespace
 
 void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
-  const std::array<Vec3f, 4> corners = farCorners(*context.renderState);
+  const std::array<Vec3f, 4> corners = farQuad(*context.renderState).corners;
   if (clip) {
     clip->setPointArrays(4, corners.data(), nullptr, nullptr, nullptr);
     clip->drawIndexedFaces(false, true, 3, 6, quadIndices);
@@ -96,19 +105,18 @@ void drawBackdrop(RDView& view) {
   const Restore kind(texture->kind, view.renderState.backdropKind);
   texture->state |= TextureRecord::SamplingUnset;
 
-  const std::array<Vec3f, 4> corners = farCorners(view.renderState);
+  auto [corners, places] = farQuad(view.renderState);
   const float u = float(texture->width) / float(texture->storageWidth);
   const float v = float(texture->height) / float(texture->storageHeight);
   // Images begin at the top; the angle of a gradient counts from the right upwards.
-  const float top = gradient ? v : 0, bottom = v - top;
-  const Vec2f places[] = {{0, top}, {u, top}, {u, bottom}, {0, bottom}};
+  for (Vec2f& place : places) place = {u * place.x, v * (gradient ? 1 - place.y : place.y)};
   view.drawContext.fx->setTransformPoints(0);
   view.drawContext.fx->setTexture(texture);
   view.drawContext.fx->faces({.indexCount = 6,
                               .indices = quadIndices,
                               .vertexCount = 4,
                               .positions = corners.data(),
-                              .texData = places,
+                              .texData = places.data(),
                               .texKind = TexKind::Coordinates});
   view.drawContext.fx->setTexture(nullptr);
 }

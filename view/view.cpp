@@ -92,6 +92,7 @@ void forEachView(FunctionRef<void(const RDView&)> visit) {
 void attachTo(RDView& view, RDView* parent) {
   leaveChain(view);
   view.parent = parent;
+  view.renderState.seen = {};
   if (parent) {
     RDView** end = &parent->firstViewlet;
     while (*end) end = &(*end)->nextSibling;

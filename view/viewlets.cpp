@@ -61,6 +61,20 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   return true;
 }
 
+// A page may show the viewlet turned, and its view with it.
+void cutAtParent(const RDRenderState& state, RDRenderState& inner) {
+  const Rect &around = state.viewport, &port = inner.viewport;
+  Vec2f offset{float(around.x - port.x) + float(around.w - port.w) / 2,
+               float(port.y - around.y) + float(port.h - around.h) / 2};
+  if (inner.plotRotated) offset = turned(inner.plotInverse, offset);
+  const auto part = [](float pixels, int32_t size) {
+    return std::clamp(pixels / float(std::max(size, 1)) + 0.5f, 0.0f, 1.0f);
+  };
+  const float w = float(around.w) / 2, h = float(around.h) / 2;
+  inner.seen.from = {part(offset.x - w, port.w), part(-offset.y - h, port.h)};
+  inner.seen.to = {part(offset.x + w, port.w), part(-offset.y + h, port.h)};
+}
+
 // Makes the parent current again when the viewlet is, in an open frame or capture too.
 void leaveFrame(RDView& viewlet) {
   RDView& view = *viewlet.parent;
@@ -83,6 +97,7 @@ int32_t layoutViewlets(RDView& view) {
     if (viewlet.renderState.viewDefined == 0) viewlet.renderState.installDefaultView();
     if (!placeViewlet(view, viewlet)) status = 16;
     viewlet.renderState.updatePixelScales();
+    cutAtParent(view.renderState, viewlet.renderState);
     savePlanes(viewlet.renderState);
   });
   return status;

@@ -26,7 +26,7 @@ void drawIconQuad(RDDrawContext& context, TextureRecord& texture, const Vec3f& a
   const float length2 = along.x * along.x + along.y * along.y;
   along = length2 >= 0.0001f ? along * (1 / std::sqrt(length2)) : Vec2f{1, 0};
   const float k = scaleAt(view, at.z), sx = view.pixelsPerUnit[0], sy = view.pixelsPerUnit[1];
-  const auto w = float(texture.width), h = float(texture.height);
+  const float w = float(texture.width) * view.pixelsPerTexel, h = float(texture.height) * view.pixelsPerTexel;
   // A pixel takes its colour from its top left corner: the middle of a texel lies there, whatever side of the icon is
   // up.
   const auto snapped = [](float pixels, float size) { return std::floor(pixels - size / 2 + 0.5f) + size / 2; };
@@ -98,8 +98,8 @@ void Icon::extendRange(const RDDrawContext& context, Vec3f& low, Vec3f& high) co
   const Placement& placement = context.placement;
   const float z = placement.toView(position).z;
   if (view.def.perspective && -z < view.def.near) return;
-  const float r =
-      reachOf(*shown(context)) / (scaleAt(view, z) * view.pixelsPerUnit[0] * std::sqrt(placement.minScale2));
+  const float r = reachOf(*shown(context)) * view.pixelsPerTexel /
+                  (scaleAt(view, z) * view.pixelsPerUnit[0] * std::sqrt(placement.minScale2));
   low = {std::min(low.x, position.x - r), std::min(low.y, position.y - r), std::min(low.z, position.z - r)};
   high = {std::max(high.x, position.x + r), std::max(high.y, position.y + r), std::max(high.z, position.z + r)};
 }
