@@ -37,7 +37,7 @@ void RDFXImp::detach() {
   if (!context_) return;
   helper_.dropEdges();
   deferred_.clear();
-  if (exports()) sendLines(), vectors_.releaseMemory();  // they wait while a picture is painted
+  if (exports()) vectors_.releaseMemory();
   if (mode_ == FxMode::Paint && context_->glib) context_->glib->endFrame();
   context_ = nullptr;
 }

@@ -12,7 +12,7 @@ constexpr double margin = 1.0 / 16;  // pixels by which faces overlap, so that n
 Vec2d onPage(const Vec3f& p) { return {p.x, p.y}; }
 
 // The part of a line that a triangle hides; an empty one when it hides nothing.
-FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3f& b) {
+FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3f& b, Vec2f aside) {
   constexpr FaceCover::Part nothing{1, 0};
   const Vec2d p = onPage(corners[0]), q = onPage(corners[1]) - p, r = onPage(corners[2]) - p;
   const double area = cross(q, r);
@@ -24,17 +24,18 @@ FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3
     if (atB < 0) part.to = atA < 0 ? 0 : std::min(part.to, atA / (atA - atB));
     return part.from < part.to;
   };
+  const Vec2d beside{aside.x, aside.y}, placeA = onPage(a) + beside, placeB = onPage(b) + beside;
   Vec2d longest, start;
   double most = 0;
   for (size_t i = 0; i < 3; ++i) {
     const Vec2d from = onPage(corners[i]), side = onPage(corners[(i + 1) % 3]) - from;
     const double size = length(side), scale = std::copysign(1 / size, area);
-    if (!keepInside(cross(side, onPage(a) - from) * scale + margin, cross(side, onPage(b) - from) * scale + margin))
+    if (!keepInside(cross(side, placeA - from) * scale + margin, cross(side, placeB - from) * scale + margin))
       return nothing;
     if (size > most) most = size, longest = side * (1 / size), start = from;
   }
   // The margins of a narrow triangle meet far beyond its corners.
-  const double atA = dot(longest, onPage(a) - start), atB = dot(longest, onPage(b) - start);
+  const double atA = dot(longest, placeA - start), atB = dot(longest, placeB - start);
   if (!keepInside(atA + margin, atB + margin) || !keepInside(most + margin - atA, most + margin - atB)) return nothing;
 
   // By how much the face is in front, at both ends of the part.
@@ -106,7 +107,7 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
   divide(half, end);
 }
 
-void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) {
+void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside) {
   if (faces_.empty()) return;
   constexpr size_t crowd = 1 << 16;
   if (nodes_.empty()) {
@@ -128,10 +129,11 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
   const auto askPixels = [&] {
     hidden.resize(known);
     if (!pixelsSeen_) pixelsSeen_.emplace(faces_);
-    pixelsSeen_->forHidden(a, b, [&](double from, double to) { hidden.push_back({from, to, false}); });
+    const Vec3f beside{aside.x, aside.y, 0};
+    pixelsSeen_->forHidden(a + beside, b + beside, [&](double from, double to) { hidden.push_back({from, to, false}); });
   };
   if (visits_ + few > most) return askPixels();
-  constexpr float wide = float(margin);
+  const float wide = float(margin) + std::max(std::abs(aside.x), std::abs(aside.y));
   // Only faces that meet all parts that are looked at can hide more.
   float left = -PageBox::endless, right = -left, bottom = left, top = right, farthest = left;
   const auto lookAt = [&](const Vec3f& from, const Vec3f& to) {
@@ -184,7 +186,7 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
           (std::max(std::max(p.x, q.x), r.x) + wide < left) | (std::min(std::min(p.y, q.y), r.y) - wide > top) |
           (std::max(std::max(p.y, q.y), r.y) + wide < bottom))
         continue;
-      const Part part = hiddenPart(face.corners, a, b);
+      const Part part = hiddenPart(face.corners, a, b, aside);
       if (!(part.from < part.to)) continue;
       hidden.push_back(part);
       if (part.from <= 0 && part.to >= 1) return;
@@ -199,14 +201,14 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
         const Vec3f middle = (a + b) * 0.5f;
         if (onPage(middle) == onPage(a) || onPage(middle) == onPage(b)) continue;  // floats have nothing between them
         hidden.resize(known);
-        return findHalf(a, middle, 0, hidden), findHalf(middle, b, 0.5, hidden);
+        return findHalf(a, middle, 0, hidden, aside), findHalf(middle, b, 0.5, hidden, aside);
       }
     }
   }
 }
 
-void FaceCover::findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden) {
+void FaceCover::findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden, Vec2f aside) {
   size_t i = hidden.size();
-  find(a, b, hidden);
+  find(a, b, hidden, aside);
   for (; i < hidden.size(); ++i) hidden[i].from = start + hidden[i].from / 2, hidden[i].to = start + hidden[i].to / 2;
 }

@@ -31,8 +31,9 @@ class FaceCover {
   void dropHidden() { ::dropHidden(faces_), nodes_.clear(); }
   void clear() { faces_.clear(), nodes_.clear(), visits_ = allowed_ = 0; }
 
-  // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen.
-  void find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden);
+  // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen. With `aside`
+  // those count that reach as far beside the line, where they would be in front of it.
+  void find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside = {});
 
  private:
   // Some faces, or two halves, of which the first is the next node.
@@ -43,7 +44,7 @@ class FaceCover {
   };
   void divide(uint32_t first, uint32_t end);
   // The same for half of a line, which starts there.
-  void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden);
+  void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden, Vec2f aside);
 
   std::vector<PageFace> faces_;
   std::vector<Node> nodes_;               // none: faces were added since

@@ -52,7 +52,7 @@ void FillOrder::add(const Source& source, std::span<const Vec3f> corners) {
   if (sources_.empty() || sources_.back() != source) sources_.push_back(source);
   inOrder_ = false;
   for (size_t i = 2; i < corners.size(); ++i)
-    fills_.push_back({{{corners[0], corners[i - 1], corners[i]}}, uint32_t(sources_.size()) - 1, source.isGlass});
+    fills_.push_back({{{corners[0], corners[i - 1], corners[i]}}, uint32_t(sources_.size()) - 1, source.piece});
 }
 
 bool FillOrder::looksLike(uint32_t source, uint32_t other) const {
@@ -77,7 +77,7 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
   std::vector<CoveredPicture> pictures;
   if (std::exchange(inOrder_, true) || size() == 0) return pictures;
   const uint32_t first = fills_[settled_].source;
-  if (sources_[first].isSeenThrough && first == fills_.back().source) {
+  if (sources_[first].piece == Piece::ClearPicture && first == fills_.back().source) {
     sendGlassBehindPicture(host);
     return seenPicture();
   }
@@ -107,7 +107,7 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
   if (!hasGlass()) return;
   std::vector<Covered> panes;
   for (size_t i = glassSent_; i < fills_.size(); ++i)
-    if (fills_[i].isGlass) panes.push_back({uint32_t(i), boxOf(fills_[i].face), {}});
+    if (fills_[i].isGlass()) panes.push_back({uint32_t(i), boxOf(fills_[i].face), {}});
   const bool foundAll = findBefore(panes);
   // What takes too long to cut, for hundreds of faces reach through each other, gets an outline that follows the cells.
   std::vector<bool> isTangled(sources_.size());
@@ -133,8 +133,8 @@ void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
   page_.forTiles(own, [&](const PageCells::Tile& tile) {
     for (const std::vector<uint32_t>* const fills : {&tile.fills, &tile.thin})
       for (const uint32_t i : *fills) {
-        const auto& [face, source, isGlass] = fills_[i];
-        if (isGlass && i >= glassSent_ && depthsOf(face).farthest < nearest && meet(boxOf(face), own))
+        const PageFace& face = fills_[i].face;
+        if (fills_[i].isGlass() && i >= glassSent_ && depthsOf(face).farthest < nearest && meet(boxOf(face), own))
           behind.push_back(i);
       }
   });
@@ -216,7 +216,7 @@ FillOrder::SeenBoxes FillOrder::seenInCells(const std::vector<bool>& ofSources) 
     const auto sourceOf = [&](uint32_t i) { return fills_[i].source; };
     found.clear();
     for (const uint32_t i : tile.fills)
-      if (ofSources[sourceOf(i)] && (i >= glassSent_ || !fills_[i].isGlass)) found.push_back(i);
+      if (ofSources[sourceOf(i)] && (i >= glassSent_ || !fills_[i].isGlass())) found.push_back(i);
     if (found.empty()) continue;
     const std::span<const Cell> solids = page_.cellsOf(tile, fills_);
     const float ground = std::ranges::min(solids, {}, &Cell::depth).depth;
@@ -225,7 +225,7 @@ FillOrder::SeenBoxes FillOrder::seenInCells(const std::vector<bool>& ofSources) 
       const uint32_t source = sourceOf(*first);
       cells.assign(solids.begin(), solids.end());
       for (end = first; end != found.end() && sourceOf(*end) == source; ++end)
-        if (fills_[*end].isGlass) page_.paint(tile, fills_, *end, cells);
+        if (fills_[*end].isGlass()) page_.paint(tile, fills_, *end, cells);
       const auto isSeen = [&](int32_t x, int32_t y) {
         const uint32_t nearest = cells[PageCells::cellAt(x, y)].nearest;
         return nearest != none && sourceOf(nearest) == source;
@@ -251,7 +251,7 @@ void FillOrder::dropUnseen() {
       if (cell.nearest != none) isSeen[cell.nearest] = isSeen[cell.last] = true;
   size_t kept = 0, settled = 0, glassSent = 0;
   for (size_t i = 0; i < fills_.size(); ++i)
-    if (isSeen[i] || (i >= glassSent_ && fills_[i].isGlass))
+    if (isSeen[i] || (i >= glassSent_ && fills_[i].isGlass()))
       settled += i < settled_, glassSent += i < glassSent_, fills_[kept++] = fills_[i];
   fills_.resize(kept), settled_ = settled, glassSent_ = glassSent, page_ = {};
 }
@@ -338,7 +338,7 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
       for (const uint32_t i : *fills) {
         if (isFound[i]) continue;
         const Fill& fill = fills_[i];
-        const bool isSent = fill.isGlass && i < glassSent_;
+        const bool isSent = fill.isGlass() && i < glassSent_;
         if (isSent || depthsOf(fill.face).nearest < all.farthest || !meet(boxOf(fill.face), all.box)) continue;
         isFound[i] = true, found.push_back(i);
       }
@@ -387,7 +387,9 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
   size_t left = size_t(1) << 22, compared = 0;
   constexpr size_t mostCompared = size_t(1) << 27;
   for (const uint32_t i : found) {
-    const auto& [face, source, isGlass] = fills_[i];
+    const PageFace& face = fills_[i].face;
+    const uint32_t source = fills_[i].source;
+    const bool isGlass = fills_[i].isGlass();
     const PageBox box = boxOf(face);
     const float nearest = depthsOf(face).nearest;
     forParts(box.low, box.high, [&](int x, int y) {
@@ -414,11 +416,13 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
 
 void FillOrder::addSeen(const Covered& covered, SeenOutline& outline) const {
   std::vector<SeenOutline::Other> others;
-  const bool isGlass = fills_[covered.fill].isGlass;
+  const Fill& own = fills_[covered.fill];
   for (const uint32_t i : covered.before) {
+    const Fill& other = fills_[i];
     // Glass tints what is solid in its plane, whichever came first.
-    const bool isTinted = isGlass && !fills_[i].isGlass && !sources_[fills_[i].source].isSeenThrough;
-    others.push_back({fills_[i].face, i > covered.fill && !isTinted});
+    const bool isTinted = own.isGlass() && !other.isGlass() && other.piece != Piece::ClearPicture;
+    const bool isOver = own.isLine() != other.isLine() ? other.isLine() : i > covered.fill;
+    others.push_back({other.face, isOver && !isTinted});
   }
   outline.add(fills_[covered.fill].face, covered.box, others);
 }

@@ -340,9 +340,9 @@ void HiddenLines::measure() {
 }
 
 // Adds what single faces hide to what was found.
-void HiddenLines::hide(const Vec3f& a, const Vec3f& b) {
-  for (FaceCover& cover : before_) cover.find(a, b, found_);
-  faces.find(a, b, found_);
+void HiddenLines::hide(const Vec3f& a, const Vec3f& b, Vec2f aside) {
+  for (FaceCover& cover : before_) cover.find(a, b, found_, aside);
+  faces.find(a, b, found_, aside);
 }
 
 // Adds what is hidden of the line, or of one that runs beside it: what is close behind faces, and the rest. Only what
@@ -355,9 +355,8 @@ void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std
     if (part == parts.end()) break;
     if (part->from - crumb > c.end()) continue;
     const float k = c.length > 0 ? pixelsAside / float(c.length) : 0;
-    const Vec3f aside{(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k, 0};
     found_.clear();
-    hide(c.a + aside, c.b + aside);
+    hide(c.a, c.b, {(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k});
     for (const Part& found : found_) (found.close ? close : far).push_back(c.ofLine(found));
   }
   join(close, crumb / 4), join(far, crumb / 4);

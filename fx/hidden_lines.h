@@ -68,7 +68,7 @@ class HiddenLines {
 
   void clear();
   void keepFaces();
-  void hide(const Vec3f& a, const Vec3f& b);
+  void hide(const Vec3f& a, const Vec3f& b, Vec2f aside);
   // Calls back with the steps of each line of a path, and with its first point.
   template <class Visit>
   void forEachLine(const Path& path, Visit visit);

@@ -112,13 +112,14 @@ std::span<const uint32_t> PageCells::newFills(const Tile& tile, std::span<const 
   Sheet cover;
   for (size_t k = tile.fills.size(); k-- > tile.painted;) {
     const uint32_t i = tile.fills[k];
-    if (fills[i].isGlass) continue;
+    if (fills[i].isGlass()) continue;
     const PageFace face = inCells(tile, fills[i].face);
     const bool covers = isWhole(face);
     if (covers || cover.farthest > -PageBox::endless) {
       const PixelFace pixels(face);
       const auto [farthest, nearest] = depthsOver(pixels);
-      const float slope = pixels.slope(), before = std::min(nearest, depthsOf(face).nearest);
+      const float slope = pixels.slope(), top = std::min(nearest, depthsOf(face).nearest);
+      const float before = fills[i].isLine() ? top + pixels.rounding(top) : top;
       if (before + std::max(slope - cover.slope, 0.0f) / 64 <= cover.farthest) continue;
       if (covers && farthest > cover.farthest) cover = {farthest, slope};
     }
@@ -170,6 +171,7 @@ void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t wh
   const PageFace face = inCells(tile, fills[which].face);
   const PixelFace pixels(face);
   if (!pixels.hasArea()) return;
+  const bool isLine = fills[which].isLine();
   pixels.forRows(0, pitch, pitch, [&](int y, int from, int to) {
     Cell* const row = &cells[size_t(y) * pitch];
     const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
@@ -177,7 +179,10 @@ void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t wh
     for (int x = from; x < to; ++x) {
       Cell& cell = row[x];
       const float depth = start + float(x - from) * change;
-      const bool isNearest = depth + same >= cell.depth;
+      bool isNearest = depth + same >= cell.depth;
+      if (isNearest && !isLine && depth - same <= cell.depth && cell.nearest != none) {
+        isNearest = !fills[cell.nearest].isLine();  // which lies on what is in its plane
+      }
       cell.last = which;
       cell.nearest = isNearest ? which : cell.nearest;
       cell.depth = std::max(cell.depth, depth);

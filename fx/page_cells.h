@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "draw/page_piece.h"
 #include "fx/seen_faces.h"
 
 class PageCells {
@@ -19,7 +20,9 @@ class PageCells {
   struct Fill {
     PageFace face;
     uint32_t source;
-    bool isGlass = false;  // hides nothing
+    Piece piece = Piece::Solid;
+    bool isGlass() const { return piece == Piece::Glass; }
+    bool isLine() const { return piece == Piece::Line; }
   };
   // What the page should show in a cell, and the fill that it got last.
   struct Cell {

@@ -1,6 +1,7 @@
 #include "fx/vector_output.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -8,9 +9,10 @@
 #include "base/restore.h"
 #include "draw/colour.h"
 #include "draw/draw_context.h"
+#include "draw/page_piece.h"
+#include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/projection.h"
-#include "draw/seen_through.h"
 
 // What is too bright keeps its hue.
 static uint32_t packed(const Vec3f& rgb) {
@@ -20,7 +22,7 @@ static uint32_t packed(const Vec3f& rgb) {
 
 static constexpr ExportCallbacks::Path nowhere;
 
-// Whether the host has the faces in a picture. Wide lines are faces, too.
+// Whether the host has these faces already.
 static bool isSent(const RDDrawContext& context) { return context.fillsSent && isFace(context.look.role); }
 
 bool VectorSink::keepsLines() const {
@@ -34,24 +36,17 @@ bool VectorSink::keepsFills() const {
   return hasDepth && !context_->exportState;
 }
 
-// What shows others does not hide them. Areas of wide lines and characters come without the host's callbacks.
+// Areas of wide lines and characters come without the host's callbacks.
 bool VectorSink::coversLines() const {
   const bool covers =
       isFace(context_->look.role) ? context_->renderState->exports.curves && keepsLines() : keepsFills();
-  return covers && (!context_->look.transparent || showsBehind());
-}
-
-// Pictures that one sees through, and all images, for these may have holes.
-bool VectorSink::showsBehind() const {
-  const Role role = context_->look.role;
-  const bool isImage = role >= Role::Mosaic && role <= Role::Icon;
-  return isSent(*context_) && (isImage || isSeenThrough(*context_));
+  return covers && pieceOf(*context_) != Piece::Glass;
 }
 
 FaceCover& VectorSink::coverOfLines() {
   hidden_.enterLayer(context_->depthOffset);
-  if (!showsBehind()) return hidden_.faces;
-  hidden_.isLeaky = context_->look.transparent || isSeenThrough(*context_);
+  if (pieceOf(*context_) != Piece::ClearPicture) return hidden_.faces;
+  hidden_.isLeaky = context_->look.transparent || isClearTexture(*context_);
   return hidden_.picture;
 }
 
@@ -95,22 +90,25 @@ std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
   return pictures;
 }
 
-// Faces that wait for all that shows through them: those of wide lines, too, unless the host has got these as paths.
-bool VectorSink::isGlass() const {
-  const bool comes = isFace(context_->look.role) ? !isSent(*context_) : bool(context_->renderState->exports.polygons);
-  return keepsFills() && context_->look.transparent && comes;
+// Whether the faces wait for all that shows through them: those of wide lines, too, unless the host has got these as
+// paths.
+bool VectorSink::isKeptGlass() const {
+  const bool comes = isFace(context_->look.role) || context_->renderState->exports.polygons;
+  return keepsFills() && comes && pieceOf(*context_) == Piece::Glass;
 }
 
 void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   const ExportCallbacks& host = context_->renderState->exports;
-  if (!keepsFills() || (context_->look.transparent && !isGlass() && !showsBehind())) return;
+  const Piece piece = pieceOf(*context_);
+  const bool isGlass = isKeptGlass();
+  if (!keepsFills() || (piece == Piece::Glass && !isGlass)) return;
   fills_.enterLayer(context_->depthOffset);
   batch.order = &fills_;
-  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isGlass(), false};
-  if (isGlass() && host.curves) batch.cover = &hidden_.glass;
-  if (isSent(*context_) && (context_->fillTexture || showsBehind()) && host.raster)
-    batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry,
-    batch.source.isSeenThrough = showsBehind();
+  const bool isArea = piece == Piece::Line && !context_->renderState->linesWait();
+  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isArea ? Piece::Solid : piece};
+  if (isGlass && host.curves) batch.cover = &hidden_.glass;
+  if ((piece == Piece::Picture || piece == Piece::ClearPicture) && host.raster)
+    batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry;
 }
 
 void VectorSink::Batch::send() {
@@ -194,6 +192,9 @@ void VectorSink::lines(const LineSet& set) {
   size_t openEnd = ~size_t(0);  // the point at which the line drawn last can go on
   const Vec3f* const colours = context_->look.ownColours ? set.colours : nullptr;
   const Restore own(context_->looks);
+  // The edge of a wide line may be seen where its middle is not.
+  const int32_t width = context_->looks.width;
+  const std::array<Plane, 6> sides = viewAndAround(view, width > 1 ? float(width) / 2 : 0);
   const auto colourLine = [&](size_t i, size_t j) {
     const uint32_t colour = packed((colours[i] + colours[j]) * 0.5f) | (context_->looks.line & 0xFF000000);
     if (colour == context_->looks.line) return;
@@ -209,8 +210,8 @@ void VectorSink::lines(const LineSet& set) {
     openEnd = ~size_t(0);
     if (!isFinite(a) || !isFinite(b)) return;
     float distancesA[6], distancesB[6];
-    const uint32_t codeA = viewBoxOutcode(view.savedPlanes, a, distancesA);
-    const uint32_t codeB = viewBoxOutcode(view.savedPlanes, b, distancesB);
+    const uint32_t codeA = viewBoxOutcode(sides.data(), a, distancesA);
+    const uint32_t codeB = viewBoxOutcode(sides.data(), b, distancesB);
     if (codeA & codeB) return;
     const SegmentCut cut = cutSegment(codeA, distancesA, codeB, distancesB);
     if (!cut) return;
@@ -226,7 +227,7 @@ void VectorSink::lines(const LineSet& set) {
 
 void VectorSink::faces(const FaceSet& set) {
   const RDRenderState& view = *context_->renderState;
-  const bool sends = view.exports.polygons && !isSent(*context_) && !isGlass(), covers = coversLines();
+  const bool sends = view.exports.polygons && !isSent(*context_) && !isKeptGlass(), covers = coversLines();
   if (!sends && !keepsLines()) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
@@ -252,7 +253,7 @@ void VectorSink::faces(const FaceSet& set) {
 
 void VectorSink::lists(const TessLists& lists) {
   const RDRenderState& view = *context_->renderState;
-  const bool sends = view.exports.polygons && !isSent(*context_) && !isGlass(), covers = coversLines();
+  const bool sends = view.exports.polygons && !isSent(*context_) && !isKeptGlass(), covers = coversLines();
   if (!sends && !keepsLines()) return;
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
   limitFaces();

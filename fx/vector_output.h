@@ -62,8 +62,7 @@ class VectorSink : public Sink {
 
   bool coversLines() const;
   FaceCover& coverOfLines();
-  bool showsBehind() const;
-  bool isGlass() const;
+  bool isKeptGlass() const;
   void limitFaces();
   // The batch is of faces that look like this.
   void noteFills(Batch& batch, const ExportLooks& looks);

@@ -36,7 +36,8 @@ int32_t drawRecords(RDView& view, ElementRecord* head) {
 void forgetElementState(RDDrawContext& context) {
   context.element = nullptr;
   context.preparedEntry = nullptr;
-  context.forgetSymbology();
+  context.symbology = nullptr;
+  context.resolvedList = {};
   context.clipDirty = true;
 }
 

@@ -50,6 +50,18 @@ bool fillsPage(const RDRenderState& state, const RDWindowContext& window) {
   return std::abs(area) >= double(window.pageWidth) * window.pageHeight - 1;
 }
 
+// While it lives, what is drawn goes to the host.
+class VectorEffects {
+ public:
+  explicit VectorEffects(RDDrawContext& context) : context_(context) { context.bindEffects(FxMode::Vectors); }
+  ~VectorEffects() { context_.releaseEffects(); }
+  VectorEffects(const VectorEffects&) = delete;
+  VectorEffects& operator=(const VectorEffects&) = delete;
+
+ private:
+  RDDrawContext& context_;
+};
+
 // Sends the elements of one view.
 int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& calls) {
   RDView& view = paint.view;
@@ -69,6 +81,11 @@ int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& call
   context.exportState = context.clipStateDepth = 0;
   placeOnPage(state, window);
   view.frame = {};
+  // A callback may end the export with an exception.
+  const AtExit over([&] {
+    context.passKind = PassKind::None;
+    context.exportFlags = context.exportState = context.clipStateDepth = 0;
+  });
 
   int32_t status = 0;
   const Rect page = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});
@@ -78,17 +95,15 @@ int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& call
     const Restore paper(calls.paper, paperFills ? std::optional(packedColour(state.background)) : std::nullopt);
     uint32_t clipStates = state.exports.clip && !fillsPage(state, window);  // fills and texts come whole
     if (clipStates) sendOutline(state, window, state.exports.clip);
+    const AtExit whole([&] { state.restoreViewBounds(); });
     state.setSidePlanes(page);
-    context.bindEffects(FxMode::Vectors);
+    const VectorEffects effects(context);
     status = paintOneView(paint);
     leaveClips(view);
-    context.releaseEffects();
+    context.fx->sendLines();
     popClipStates(state, clipStates);
-    state.restoreViewBounds();
   }
   state.needsPaint = false;
-  context.passKind = PassKind::None;
-  context.exportFlags = context.exportState = context.clipStateDepth = 0;
   return status;
 }
 
@@ -111,21 +126,18 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, Ho
   uint32_t clipStates = 0;
   if (viewlet.renderState.viewletFrame && state.exports.clip) {
     const Restore vectors(context.vectorMode, true);
-    context.bindEffects(FxMode::Vectors);
+    const VectorEffects effects(context);
     drawViewletFrame(view, viewlet);
-    context.releaseEffects();
     clipStates = std::exchange(context.clipStateDepth, 0u);
   }
   exportBackground(view, viewlet, window, calls);
   RDRenderState& inner = viewlet.renderState;
   inner.exports = state.exports;
   inner.collapseDepth = false;
-  viewlet.asked = view.asked;
-  view.currentViewlet = &viewlet;
+  const Restore asked(viewlet.asked, view.asked);
+  const Restore current(view.currentViewlet, &viewlet);
   const uint32_t flags = state.exports.flags & ~(inner.backgroundKind & 1 ? 2u : 0u);
   const int32_t status = exportElements({viewlet, &window, view.asked}, flags, calls);
-  view.currentViewlet = nullptr;
-  viewlet.asked = 0;
   popClipStates(state, clipStates);
   return status;
 }

@@ -115,7 +115,8 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
   } else {
     if (!keepDepth) setDepthState(context, true, true);
     setUpLights(paint);
-    context.forgetSymbology();
+    context.symbology = nullptr;
+    context.resolvedList = {};
   }
   if (asked & paint::Stepwise) keepListOrder(view);
   state.applyAttributes(asked);

@@ -109,8 +109,7 @@ class PaintingAside {
   PaintingAside(RDView& view, RDWindowContext& window, bool onGround, bool linesWait)
       : view_(view),
         window_(window),
-        vectors_(
-            (linesWait ? void(view.drawContext.fx = nullptr) : view.drawContext.releaseEffects(), view.drawContext)),
+        vectors_((linesWait ? void(view.drawContext.fx = nullptr) : sendLines(view.drawContext), view.drawContext)),
         damage_(window.damage),
         metering_(window.metering),
         asked_(view.asked),
@@ -135,7 +134,8 @@ class PaintingAside {
     context = std::move(vectors_);
     context.preparedEntry = nullptr;
     context.clipDirty = true;
-    context.forgetSymbology();
+    context.symbology = nullptr;
+    context.resolvedList = {};
     state.applyAttributes(asked_);
     context.bindEffects(FxMode::Vectors);
   }
@@ -143,6 +143,8 @@ class PaintingAside {
   PaintingAside& operator=(const PaintingAside&) = delete;
 
  private:
+  static void sendLines(RDDrawContext& context) { context.fx->sendLines(), context.releaseEffects(); }
+
   RDView& view_;
   RDWindowContext& window_;
   RDDrawContext vectors_;
@@ -211,9 +213,11 @@ PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(s
   const auto scaled = [&](int32_t n) { return toPixel(n * state_.plotScale + 0.5); };
   state_.viewport = {scaled(viewport_.x), scaled(viewport_.y), scaled(viewport_.w), scaled(viewport_.h)};
   state_.updatePixelScales();
+  state_.pixelsPerTexel = float(state_.plotScale);
 }
 
 PictureScale::~PictureScale() {
+  state_.pixelsPerTexel = 1;
   if (state_.viewport == viewport_) return;
   state_.viewport = viewport_;
   state_.updatePixelScales();

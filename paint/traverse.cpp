@@ -11,11 +11,10 @@
 #include "draw/picture_run.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
-#include "draw/seen_through.h"
 #include "frame/window_context.h"
 #include "paint/clip_switch.h"
-#include "paint/export.h"
 #include "paint/looks.h"
+#include "paint/page_order.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"
 #include "platform/floats.h"
@@ -88,6 +87,9 @@ bool hasPictures(const ElementRecord& record) {
   return false;
 }
 
+// Whether nothing of an element is for now: choosePasses gives the pass that all of it waits for.
+bool waitsAsWhole(const ElementRecord& record, int32_t pass) { return pass < 0 && pass >= -3 && !hasPictures(record); }
+
 // One walk: over the main queue, or over a later pass.
 class Traversal {
  public:
@@ -106,7 +108,7 @@ class Traversal {
   }
 
   int32_t run() {
-    if (context_.vectorMode) return runByLayer(entriesFromBehind(view_));
+    if (context_.vectorMode) return sendPage();
     const auto wanted = [this, choosy = passesEntries()](EntryGroup& group) { return choosy ? wantedOf(group) : all; };
     forEachEntry(list_, place_, wanted, [this](DisplayEntry& entry) {
       if (entry.record->flags & ElementFlag::HasImage) {
@@ -122,39 +124,15 @@ class Traversal {
   }
 
  private:
-  // The host may take entries away meanwhile: they are dead then.
-  int32_t runByLayer(std::span<const EntryTurn> entries) {
-    entries_ = entries;
-    std::vector<const EntryTurn*> pictures;
-    bool hasGlass = false;
-    for (size_t i = 0, end = 0; i < entries.size() && !aborted_; ++i) {
-      if (i == end) {
-        while (++end < entries.size() && entries[end].layer == entries[i].layer) continue;
-        hasGlass =
-            std::ranges::any_of(entries.subspan(i, end - i), [this](const auto& e) { return isGlass(*e.entry); });
-      }
-      {
-        const Restore taker(amongGlass_, hasGlass ? &pictures : nullptr);
-        show(entries[i]);
-      }
-      if (i + 1 == end) endLayer(std::exchange(pictures, {}));
+  int32_t sendPage() {
+    PageOrder page(view_, place_, [this](DisplayEntry& entry, Part part) { draw(entry, part); });
+    const Restore now(page_, &page);
+    page.send([this] {
       aborted_ = stops(paint_);
       comeBack();
-    }
+      return !aborted_;
+    });
     return aborted_ ? 100 : 0;
-  }
-
-  void show(const EntryTurn& turn) {
-    DisplayEntry& entry = *turn.entry;
-    const bool shown = !entry.isDead() && !entry.isHidden();
-    if (shown && (!(entry.record->flags & ElementFlag::HasImage) || askForTiles(view_, entry, place_))) deliver(turn);
-  }
-
-  // The host that gets it may take the entry out of the list.
-  void deliver(const EntryTurn& turn) {
-    DisplayEntry own = *turn.entry;
-    const Restore now(delivered_, &turn);
-    draw(own, turn.part);
   }
 
   // Whether in this walk all that an element can do out of sight is told by its group.
@@ -229,13 +207,6 @@ class Traversal {
     pictures_.draw(context_);
   }
 
-  // Whether vector output keeps its fills until all is there that shows through them.
-  bool isGlass(const DisplayEntry& entry) {
-    if (!state_.exports.raster || !context_.fx->keepsFills() || entry.isDead() || entry.isHidden()) return false;
-    takeLooks(context_, entry);
-    return !context_.fillTexture && lookOf(context_, Role::Area).transparent;
-  }
-
   void draw(DisplayEntry& entry, Part part = Part::All) {
     const IconLook look = part == Part::All ? iconLookOf(entry) : IconLook{};  // pictures for the host wait for none
     const IconLook last = std::exchange(lastIcon_, {});
@@ -261,10 +232,10 @@ class Traversal {
     uint32_t* const requests = context_.pass.requests;
     const int32_t pass = goesOn ? iconPass_ : context_.choosePasses();
     lastIcon_ = look, iconPass_ = pass;
-    if (delivered_ && delivered_->textsFollow) context_.pass.text = 0;
+    if (page_ && page_->turn().textsFollow) context_.pass.text = 0;
     if (part == Part::Pictures && state_.exports.curves && context_.fillTexture)  // they follow as paths
       context_.pass.outline = context_.pass.filledOutline = 0;
-    const bool defersWhole = !later_ && pass < 0 && pass >= -3 && !hasPictures(record);
+    const bool defersWhole = !later_ && waitsAsWhole(record, pass);
     if (defersWhole) {
       requests[-pass] = 1;
       deferEntry(view_, entry);
@@ -277,7 +248,7 @@ class Traversal {
     const uint32_t visibility = enterElement(view_, record, clipSet, &entry, nullptr);
     if (bands) entry.bands = visibility & 0xFFFFFF;
     if (!visibility || !draws) return;
-    const bool isOnTop = context_.vectorMode && delivered_->layer == EntryTurn::overAll;
+    const bool isOnTop = page_ && page_->turn().layer == PageTurn::overAll;
     const int32_t step = isOnTop                                   ? std::numeric_limits<int32_t>::max()
                          : entry.priority & EntryFlag::DepthOffset ? entry.value()
                                                                    : 0;
@@ -292,7 +263,7 @@ class Traversal {
     }
     if (isLost(record)) return;
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
-    if (part == Part::All && context_.vectorMode && state_.exports.raster && exportPictures(entry)) return;
+    if (part == Part::All && page_ && page_->sendPictures(entry)) return;
     const Restore taker(context_.pictures, look.symbology ? &pictures_ : nullptr);
     if (record.flags & ElementFlag::HasImage)
       drawWithImages(view_, entry, part);
@@ -301,50 +272,6 @@ class Traversal {
     if (!later_ && (requests[softSlot] || requests[transparentSlot] || requests[overlaySlot])) {
       deferEntry(view_, entry);
     }
-  }
-
-  // Pictures come before the paths of their element. False when it has none.
-  bool exportPictures(DisplayEntry& entry) {
-    bool pictures = false, paths = false, fills = false, images = false, lines = false;
-    for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
-      const bool fill = isTexturedFill(context_, *geometry), image = isImage(*geometry);
-      const bool line = !fill && !image && isPicture(context_, *geometry);
-      (fill || image || line ? pictures : paths) = true;
-      fills |= fill, images |= image, lines |= line;
-    }
-    if (!pictures) return false;
-    // Faces under textures hide lines like others, but for those that one sees through.
-    const bool seenThrough = images || isSeenThrough(context_);
-    const bool hidesLines = !lines && context_.fillTexture && !seenThrough;
-    const bool keepsFills = context_.fx->keepsFills();
-    const auto send = [&](const CoveredPicture* seenPart) {
-      paintPictures(view_, entry, hidesLines || keepsFills, seenPart, [&] { draw(entry, Part::Pictures); });
-    };
-    const auto sendOutlines = [&] {
-      const Restore sent(context_.fillsSent, true);
-      draw(entry, Part::Outlines);
-    };
-    if (covered_) {
-      if (!hidesLines && !images) context_.fx->sendLines();  // which show through it
-      send(covered_);
-      return true;
-    }
-    if (amongGlass_ && keepsFills && !lines && seenThrough) {
-      amongGlass_->push_back(delivered_);
-      return true;
-    }
-    if (keepsFills && !hidesLines)
-      sendCoveredPictures(), lines ? context_.fx->sendLines() : context_.fx->beginPicture();
-    if (keepsFills && !lines && seenThrough) {
-      sendOutlines();
-      const std::vector<CoveredPicture> seen = context_.fx->sendCoveredFills();
-      send(seen.empty() ? nullptr : &seen[0]);
-    } else {
-      send(nullptr);
-      if (fills) sendOutlines();
-    }
-    if (paths) draw(entry, Part::Paths);
-    return true;
   }
 
   Walk finish(DisplayEntry& entry) {
@@ -364,26 +291,6 @@ class Traversal {
     return Walk::Reread;
   }
 
-  // That vector output has to send once more.
-  void sendCoveredPictures() {
-    for (const CoveredPicture& picture : context_.fx->sendCoveredFills()) {
-      const auto found = std::ranges::find_if(entries_, [&](const auto& placed) {
-        const DisplayEntry& entry = *placed.entry;
-        return placed.part == Part::All && !entry.isDead() && entry.record == picture.element &&
-               entry.clipSet == picture.clipSet;
-      });
-      const Restore part(covered_, &picture);
-      if (found != entries_.end()) deliver(*found);
-    }
-  }
-
-  // Pictures that one sees through come when all is there that shows through them, and all glass that may lie before
-  // them.
-  void endLayer(std::span<const EntryTurn* const> amongGlass) {
-    for (const EntryTurn* const turn : amongGlass) show(*turn);
-    sendCoveredPictures(), context_.fx->sendLines();
-  }
-
   const Paint paint_;
   RDView& view_;
   RDDrawContext& context_;
@@ -397,10 +304,7 @@ class Traversal {
   PictureRun pictures_;  // of icons that look like the last one
   IconLook lastIcon_;
   int32_t iconPass_ = 0;
-  std::span<const EntryTurn> entries_;                   // of vector output, from behind
-  const CoveredPicture* covered_ = nullptr;              // that is sent once more
-  const EntryTurn* delivered_ = nullptr;                 // whose turn it is
-  std::vector<const EntryTurn*>* amongGlass_ = nullptr;  // takes the pictures that have to wait
+  PageOrder* page_ = nullptr;  // of vector output
 };
 
 // With what follows it: its groups of faces, or its first points.
@@ -566,7 +470,10 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
   }
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override && !context.drawingClipMask));
   context.requestedState = request;
-  if (!context.locate.mode) context.choosePasses();
+  if (const int32_t pass = context.locate.mode ? 1 : context.choosePasses(); waitsAsWhole(*record, pass)) {
+    context.pass.requests[-pass] = 1;
+    return 0;
+  }
   const uint32_t visibility = enterElement(*view, *record, clipSet, nullptr, list.ranges.top());
   if (visibility && view->asked & paint::IntoTexture) {  // a drawing becomes a texture
     const uint32_t flags = context.symbology->flags;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <utility>
 #include <vector>
 
@@ -76,17 +75,6 @@ inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry)
   if (part == Part::Outlines) return isTexturedFill(context, geometry) || isImage(geometry);
   return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
 }
-
-// The entries of a view as vector output has to deliver them: what lies behind first, else as they were assigned, and
-// texts after what lies in their plane. Those that cannot be seen are left out.
-struct EntryTurn {
-  static constexpr double overAll = std::numeric_limits<double>::infinity();
-  double layer;  // the higher, the later; `overAll` has highlighted ones
-  DisplayEntry* entry;
-  Part part = Part::All;     // or Texts
-  bool textsFollow = false;  // in a turn of their own
-};
-std::vector<EntryTurn> entriesFromBehind(RDView& view);
 
 // Draws the geometry of a record that is set up.
 void drawGeometry(RDView& view, const ElementRecord& record, Part part = Part::All);

@@ -32,13 +32,6 @@ void replace(LightRecord* light, const LightRecord& by) {
 
 }  // namespace
 
-LightList& LightList::operator=(const LightList& other) {
-  if (this == &other) return *this;
-  clear();
-  for (const LightRecord* light = other.head_; light; light = light->next) append(*light);
-  return *this;
-}
-
 void LightList::clear() {
   used_ = 0;
   head_ = tail_ = nullptr;
@@ -132,8 +125,8 @@ void setPortraitLights(LightList& lights, const float* colourA, const float* col
   }
 }
 
-const LightList& defaultLights() {
-  static const LightList& lights = *[] {
+LightRecord* defaultLight() {
+  static LightList& lights = *[] {
     constexpr float half[] = {0.5f, 0.5f, 0.5f}, third[] = {0.3f, 0.3f, 0.3f};
     auto made = std::make_unique<LightList>();
     made->ambient();
@@ -141,5 +134,5 @@ const LightList& defaultLights() {
     made->append(viewFixedLight(portraitB, third));
     return made.release();
   }();
-  return lights;
+  return lights.head();
 }

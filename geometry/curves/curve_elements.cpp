@@ -89,13 +89,14 @@ namespace {
 void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_t* colors) {
   const RDRenderState& view = *context.renderState;
   const Placement& placement = context.placement;
-  const float radius = context.halfWidth();
+  const MatSymb* const symbology = context.symbology;
+  const float radius = symbology && !(symbology->flags & symb::WorldWidth) ? symbology->halfWidth : 0.5f;
   const auto unitAlong = [&](size_t i) {  // in the element, along the screen
     const Vec3f& row = placement.rotation[i];
     return row * (radius / (view.pixelsPerUnit[i] * dot(row, row)));
   };
   const Vec3f across = unitAlong(0), up = unitAlong(1);
-  const uint32_t opacity = context.symbology ? context.symbology->lineColor & 0xFF000000 : 0;
+  const uint32_t opacity = symbology ? symbology->lineColor & 0xFF000000 : 0;
   context.use(Role::Line);
   if (!context.look.ownColours) colors = nullptr;
   const bool cuts = context.displayContext->clipPathMode();

@@ -9,6 +9,7 @@
 #include "base/cut_polygon.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
+#include "draw/page_piece.h"
 #include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
@@ -24,7 +25,7 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
       isSoft_(style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) {
   if (context.vectorMode) {
     context.use(Role::Stroke), outline_.emplace(context);
-    if (context.look.transparent && context.fx->keepsFills()) paths_ = false;  // waits for what shows through it
+    if (pieceOf(context) == Piece::Glass && context.fx->keepsFills()) paths_ = false;  // waits for what shows through
   }
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);

@@ -8,6 +8,8 @@
 #include "display/display_context.h"
 #include "draw/colour.h"
 #include "draw/draw_context.h"
+#include "draw/page_piece.h"
+#include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "draw/thinning.h"
@@ -82,6 +84,15 @@ class Path {
   bool endless_ = false;
 };
 
+// In pixels, of lines that are wider than a pixel.
+float halfWidthOf(const RDDrawContext& context, PathMode mode) {
+  const bool isEdge = mode == PathMode::Edge && context.edgesOn;
+  const float half = isEdge              ? float(context.renderState->edge.width) / 2
+                     : context.symbology ? context.symbology->halfWidth
+                                         : 0;
+  return half > 0.5f ? half : 0;
+}
+
 // False when it is an area in no plane: nothing is sent of it.
 bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, const ExportCallbacks::Path& send,
               float tolerance = 1, const ExportLooks* looks = nullptr) {
@@ -108,15 +119,16 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   }
   contours.projectContours();
   if (closed) isCut ? contours.orientLoops() : contours.orientRegions();
-  if (!context.insideView)
-    for (const Plane& plane : context.renderState->savedPlanes) {
+  if (!context.insideView) {
+    const std::array<Plane, 6> planes = viewAndAround(*context.renderState, closed ? 0 : halfWidthOf(context, mode));
+    for (const Plane& plane : planes) {
       // What lies in the far plane is still seen.
-      const float offset =
-          dot(plane.normal, plane.point) * (&plane == &context.renderState->savedPlanes[5] ? 1.0000001f : 1);
+      const float offset = dot(plane.normal, plane.point) * (&plane == &planes[5] ? 1.0000001f : 1);
       if (contours.liesBefore(plane.normal, offset)) continue;
       contours.keepFront(closed, plane.normal, offset);
       if (contours.contours.empty()) return true;
     }
+  }
   if (context.displayContext->clipPathMode())
     contours.takeContours(context.displayContext->clipRegionContours(closed, contours));
 
@@ -204,7 +216,7 @@ static bool waitsForFill(const RDDrawContext& context) {
 static bool waitsAsGlass(RDDrawContext& context) {
   if (!context.fx->keepsFills()) return false;
   context.use(Role::Area);
-  return context.look.transparent;
+  return pieceOf(context) == Piece::Glass;
 }
 
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,

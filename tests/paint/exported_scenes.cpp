@@ -258,6 +258,32 @@ TEST(ExportedScenes, AWideLineHidesTheEdgesBehindIt) {
   wall.expectSameExport();
 }
 
+// The pad comes after its track, which is as wide as units of the drawing.
+TEST(ExportedScenes, ATrackLiesOnItsPad) {
+  Drawing board(160, 120);
+  const double way[] = {10, 60, 0, 90, 60, 0};
+  board.element(rd_defineFullMatSymb(0xC00000, 0, 0, 0, 12, 12, 0, nullptr, 0, 0),
+                [&](RDElement* e) { rd_addLineStrip(e, 2, way); });
+  const Shape pad = rectangle(2, 0, 50, 25, 120, 95);
+  board.element(rd_defineMatSymb(0x0000C0, 0x0000C0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, pad.data(), 1); });
+  for (const bool lit : {false, true}) {
+    lit ? rd_viewSmooth(board.view, 0, 1) : rd_viewRasterHLine(board.view, 0, 1);
+    EXPECT_EQ(board.paint().at(80, 60), 0x0000C0u);
+    EXPECT_EQ(exportedPicture(board, true, true).at(80, 60), 0x0000C0u);
+    const float paper[] = {1, 1, 1};
+    rd_assignDC(board.view, rdw_dc(board.window), board.size, board.corner, board.size, paper);
+  }
+}
+
+TEST(ExportedScenes, ATopThatIsAPixelThickHidesTheRailUnderIt) {
+  Drawing table(200, 150);
+  const double eye[] = {-28, -77, 57}, ahead[] = {28, 77, -57}, up[] = {0, 0, 1};
+  rd_defineCamera(table.view, eye, ahead, up, -100, 100, -75, 75, 3, 260, 100, 0);
+  table.slab(0xC0C0C0, rectangle(2, 0, -45, -25, 45, 25), 2, 1.1);
+  table.slab(0xC0C0C0, rectangle(2, -8, -39, -5, 39, -2), 2, 8);
+  table.expectSameExport("table", [&] { rd_viewRasterHLine(table.view, 0, 0); });
+}
+
 // A terrain whose crest hides a part of a valley, symbols there, and what comes between them and after.
 TEST(ExportedScenes, AHillHidesSymbolsAndTheLinesAmongThem) {
   Drawing terrain(160, 120);

@@ -199,6 +199,37 @@ TEST_F(Immediate, capturesKeepWhatIsDrawn) {
   EXPECT_EQ(rd_checkElementIDInView(scene.view, 42, nullptr), 1);
 }
 
+// What is drawn before the host has chosen any looks does not take those that it chooses next.
+TEST_F(Immediate, capturesHaveTheLooksOfWhatIsDrawnAtOnce) {
+  uint32_t seen[2];
+  for (const bool captured : {false, true}) {
+    Scene fresh;
+    captured ? rdi_beginPaintCapture(fresh.view) : rdi_beginPaint(fresh.view, 9, nullptr, nullptr, 1);
+    const double triangle[] = {5, 5, 0, 60, 5, 0, 30, 45, 0};
+    rdi_displayTriStrip(fresh.view, nullptr, 3, triangle);
+    rd_matSymb(fresh.view, 0, blue, blue, 1, 0);
+    rdi_endPaint(fresh.view);
+    seen[captured] = (captured ? fresh.paint() : fresh.picture()).at(30, 20);
+  }
+  EXPECT_EQ(seen[0], seen[1]);
+}
+
+TEST_F(Immediate, glassWithAWideOutlineLooksAsInAList) {
+  RDElement* const glass = scene.element(rd_defineMatSymb(halfRed, halfRed, 5, 0), [](RDElement* e) {
+    const double corners[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
+  rd_viewWireframe(scene.view, 0, 1);
+  scene.paint(), rd_paintLast(scene.view, 9, nullptr, nullptr);
+  const Picture listed = scene.picture();
+  rd_resetView(scene.view);
+  open();
+  rdi_displayElement(scene.view, glass);
+  rdi_showTransparent(scene.view);
+  close();
+  EXPECT_TRUE(samePicture(scene.picture(), listed, 24));
+}
+
 TEST_F(Immediate, blankAreasCoverOnlyWhatTheirElementLeavesFree) {
   // A blank square, then a blue one over a part of it, on a red ground.
   RDElement* e = rd_beginElement(scene.cache, 50, nullptr);

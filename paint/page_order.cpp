@@ -1,21 +1,24 @@
-// The order in which vector output delivers elements: no depths tell its readers what lies before what.
+#include "paint/page_order.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <span>
+#include <utility>
 
+#include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "draw/colour.h"
+#include "draw/page_piece.h"
+#include "draw/rdfx.h"
+#include "paint/export.h"
 #include "paint/looks.h"
 #include "paint/ranges.h"
-#include "paint/walk.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
 
 namespace {
 
-struct Place : EntryTurn {
+struct Place : PageTurn {
   Extent extent;
   bool isText = false;
 };
@@ -190,9 +193,9 @@ Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
   return {{layer, &entry}, extent};
 }
 
-}  // namespace
-
-std::vector<EntryTurn> entriesFromBehind(RDView& view) {
+// The entries of a view from behind, else as they were assigned, and texts after what lies in their plane. Those that
+// cannot be seen are left out.
+std::vector<PageTurn> turnsFromBehind(RDView& view) {
   const RDRenderState& state = view.renderState;
   DisplayList& list = *view.currentList;
   const bool inOrder = state.view2d && state.listAttributes & ListBit::WithoutDepth;
@@ -204,7 +207,7 @@ std::vector<EntryTurn> entriesFromBehind(RDView& view) {
   const bool waitsForOthers = state.view2d && state.wireframeDisplay && !inTurn;
   const auto turnOf = [&](DisplayEntry& entry, const RangeRecord& range) {
     Place place = inOrder ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
-    if (state.highlightToOverlay && state.highlightSymbology && isHighlighted(entry)) place.layer = EntryTurn::overAll;
+    if (state.highlightToOverlay && state.highlightSymbology && isHighlighted(entry)) place.layer = PageTurn::overAll;
     return place;
   };
   std::vector<Place> places, later;
@@ -231,4 +234,110 @@ std::vector<EntryTurn> entriesFromBehind(RDView& view) {
     first = end;
   }
   return {places.begin(), places.end()};
+}
+
+}  // namespace
+
+// The host may take entries away meanwhile: they are dead then.
+void PageOrder::send(FunctionRef<bool()> goesOn) {
+  turns_ = turnsFromBehind(view_);
+  std::vector<const PageTurn*> clearPictures;
+  bool hasPanes = false;
+  for (size_t i = 0, end = 0; i < turns_.size(); ++i) {
+    if (i == end) {
+      while (++end < turns_.size() && turns_[end].layer == turns_[i].layer) continue;
+      hasPanes = std::any_of(turns_.begin() + ptrdiff_t(i), turns_.begin() + ptrdiff_t(end),
+                             [this](const PageTurn& turn) { return hasGlass(*turn.entry); });
+    }
+    {
+      const Restore taker(amongGlass_, hasPanes ? &clearPictures : nullptr);
+      show(turns_[i]);
+    }
+    if (i + 1 == end) endLayer(std::exchange(clearPictures, {}));
+    if (!goesOn()) return;
+  }
+}
+
+// Whether its fills are kept until all is there that shows through them.
+bool PageOrder::hasGlass(const DisplayEntry& entry) const {
+  RDDrawContext& context = view_.drawContext;
+  if (!view_.renderState.exports.raster || !context.fx->keepsFills() || entry.isDead() || entry.isHidden())
+    return false;
+  takeLooks(context, entry);
+  return pieceOf(context, lookOf(context, Role::Area), true) == Piece::Glass;
+}
+
+void PageOrder::show(const PageTurn& turn) {
+  DisplayEntry& entry = *turn.entry;
+  const bool shown = !entry.isDead() && !entry.isHidden();
+  if (shown && (!(entry.record->flags & ElementFlag::HasImage) || askForTiles(view_, entry, place_))) deliver(turn);
+}
+
+// The host that gets it may take the entry out of the list.
+void PageOrder::deliver(const PageTurn& turn) {
+  DisplayEntry own = *turn.entry;
+  const Restore now(turn_, &turn);
+  draw_(own, turn.part);
+}
+
+bool PageOrder::sendPictures(DisplayEntry& entry) {
+  RDDrawContext& context = view_.drawContext;
+  if (!view_.renderState.exports.raster) return false;
+  bool pictures = false, paths = false, fills = false, images = false, lines = false;
+  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
+    const bool fill = isTexturedFill(context, *geometry), image = isImage(*geometry);
+    const bool line = !fill && !image && isPicture(context, *geometry);
+    (fill || image || line ? pictures : paths) = true;
+    fills |= fill, images |= image, lines |= line;
+  }
+  if (!pictures) return false;
+  const Piece piece = images ? Piece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
+  const bool isClear = piece == Piece::ClearPicture, hidesLines = !lines && piece == Piece::Picture;
+  const bool keepsFills = context.fx->keepsFills();
+  const auto send = [&](const CoveredPicture* seenPart) {
+    paintPictures(view_, entry, hidesLines || keepsFills, seenPart, [&] { draw_(entry, Part::Pictures); });
+  };
+  const auto sendOutlines = [&] {
+    const Restore sent(context.fillsSent, true);
+    draw_(entry, Part::Outlines);
+  };
+  if (covered_) {
+    if (!hidesLines && !images) context.fx->sendLines();  // which show through it
+    send(covered_);
+    return true;
+  }
+  if (amongGlass_ && keepsFills && !lines && isClear) {
+    amongGlass_->push_back(turn_);
+    return true;
+  }
+  if (keepsFills && !hidesLines) sendCoveredPictures(), lines ? context.fx->sendLines() : context.fx->beginPicture();
+  if (keepsFills && !lines && isClear) {
+    sendOutlines();
+    const std::vector<CoveredPicture> seen = context.fx->sendCoveredFills();
+    send(seen.empty() ? nullptr : &seen[0]);
+  } else {
+    send(nullptr);
+    if (fills) sendOutlines();
+  }
+  if (paths) draw_(entry, Part::Paths);
+  return true;
+}
+
+// That have to be sent once more.
+void PageOrder::sendCoveredPictures() {
+  for (const CoveredPicture& picture : view_.drawContext.fx->sendCoveredFills()) {
+    const auto found = std::ranges::find_if(turns_, [&](const PageTurn& turn) {
+      const DisplayEntry& entry = *turn.entry;
+      return turn.part == Part::All && !entry.isDead() && entry.record == picture.element &&
+             entry.clipSet == picture.clipSet;
+    });
+    const Restore part(covered_, &picture);
+    if (found != turns_.end()) deliver(*found);
+  }
+}
+
+// What is seen through comes when all is there that shows through it, and all glass that may lie before it.
+void PageOrder::endLayer(std::span<const PageTurn* const> clearPictures) {
+  for (const PageTurn* const turn : clearPictures) show(*turn);
+  sendCoveredPictures(), view_.drawContext.fx->sendLines();
 }

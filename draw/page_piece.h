@@ -1,0 +1,32 @@
+// What the pieces of a page are to each other. The readers of vector output know no depths: these kinds, and the place
+// of a piece, decide what is sent before what (paint/page_order.h).
+#pragma once
+
+#include "draw/draw_context.h"
+#include "resources/texture.h"
+
+enum class Piece : uint8_t {
+  Solid,         // hides what lies behind it
+  Glass,         // shows it, and waits for it
+  Line,          // wide ones have an area, too
+  Picture,       // painted, for it is no path; it hides what lies behind it
+  ClearPicture,  // shows it, at least in places
+};
+
+// Whether one sees what lies behind the texture that fills have now.
+inline bool isClearTexture(const RDDrawContext& context) {
+  const TextureRecord* const texture = context.fillTexture;
+  if (!texture) return false;
+  if (texture->colorBlock) return context.renderState->hiddenLineDisplay && texture->hasAlphaChannel();
+  return texture->alphaMode != 0;
+}
+
+// With `painted` the host has pictures of what has images and textures.
+inline Piece pieceOf(const RDDrawContext& context, const Look& look, bool painted) {
+  const bool isImage = look.role >= Role::Mosaic && look.role <= Role::Icon;
+  if (!isFace(look.role)) return look.transparent ? Piece::Glass : Piece::Line;
+  if (!painted || !(isImage || context.fillTexture)) return look.transparent ? Piece::Glass : Piece::Solid;
+  return isImage || look.transparent || isClearTexture(context) ? Piece::ClearPicture : Piece::Picture;
+}
+// Of what is drawn now.
+inline Piece pieceOf(const RDDrawContext& context) { return pieceOf(context, context.look, context.fillsSent); }

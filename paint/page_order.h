@@ -1,0 +1,56 @@
+// What comes before what on a page. The readers of vector output know no depths: what is sent later covers what came
+// before it.
+//
+// 1. Elements come in layers, and from behind within each; texts come after what lies in their plane, and highlights
+//    that lie over everything last.
+// 2. Solid pieces and pictures are sent in their turn. Where one has covered another that is in front, for they reach
+//    through each other, that one is sent once more, as far as it is seen.
+// 3. Then follow the lines of the layer, as far as nothing solid is in front of them, and the glass.
+// 4. A picture that one sees through comes after all that shows through it. In a layer with glass it waits for that.
+#pragma once
+
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "draw/covered_picture.h"
+#include "paint/walk.h"
+
+// One element on its way to the host, or a part of it.
+struct PageTurn {
+  static constexpr double overAll = std::numeric_limits<double>::infinity();
+  double layer;  // the higher, the later; `overAll` has highlighted ones
+  DisplayEntry* entry;
+  Part part = Part::All;     // or Texts
+  bool textsFollow = false;  // in a turn of their own
+};
+
+class PageOrder {
+ public:
+  // `place` follows the walk while the host is asked for images. `draw` sends a part of an entry; for the whole of one
+  // it calls sendPictures once the entry is entered.
+  PageOrder(RDView& view, DisplayEntry*& place, FunctionRef<void(DisplayEntry&, Part)> draw)
+      : view_(view), place_(place), draw_(draw) {}
+
+  // Sends all that is seen of the view. `goesOn` is asked after each element.
+  void send(FunctionRef<bool()> goesOn);
+  // Pictures come before the paths of their element. False when it has none.
+  bool sendPictures(DisplayEntry& entry);
+  const PageTurn& turn() const { return *turn_; }
+
+ private:
+  bool hasGlass(const DisplayEntry& entry) const;
+  void show(const PageTurn& turn);
+  void deliver(const PageTurn& turn);
+  void sendCoveredPictures();
+  void endLayer(std::span<const PageTurn* const> clearPictures);
+
+  RDView& view_;
+  DisplayEntry*& place_;
+  const FunctionRef<void(DisplayEntry&, Part)> draw_;
+  std::vector<PageTurn> turns_;
+  const PageTurn* turn_ = nullptr;                      // whose turn it is
+  const CoveredPicture* covered_ = nullptr;             // that is sent once more
+  std::vector<const PageTurn*>* amongGlass_ = nullptr;  // takes the pictures that have to wait
+};

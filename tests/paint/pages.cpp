@@ -1,0 +1,168 @@
+// Pages whose views lie turned, coarse or beside their border on them: plots and exports show what the window does.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <stdexcept>
+#include <utility>
+
+#include "tests/support/exported_picture.h"
+#include "tests/view/scene.h"
+
+namespace {
+
+int32_t assignPage(RDView* view, int w, int h, int extent, double angle = 0, double scale = 1) {
+  const float paper[] = {1, 1, 1};
+  return rd_assignPlot(view, w, h, w / 2.0, h / 2.0, extent, angle, 0, 0, scale, w, h, paper);
+}
+
+Picture plotted(RDView* view, int w, int h) {
+  Picture page{w, h, std::vector<uint32_t>(size_t(w * h))};
+  EXPECT_EQ(rd_plotTile(view, 0, nullptr, nullptr), 0);
+  rd_copyHealToBGRA(view, 0, 0, 4 * w, w, h, page.pixels.data());
+  return page;
+}
+
+// The last picture that an export hands over.
+struct Raster {
+  double width = 0, opacity = 0;  // in its middle
+  uint32_t corner = 0;
+};
+Raster exportedRaster(RDView* exported, uint32_t flags = 0) {
+  static Raster found;
+  static RDView* view;
+  found = {}, view = exported;
+  const RDExportRaster raster = [](const double* a, const double* b, int32_t x, int32_t y, int32_t w, int32_t h,
+                                   uint32_t, const void*, double transparency, int32_t) {
+    uint8_t c[4];
+    rd_copyImage32ToBands(view, x + w / 2, y + h / 2, 1, 4, 4, 1, 1, c, c + 1, c + 2, c + 3);
+    found.width = b[0] - a[0], found.opacity = c[3] / 255.0 * (1 - transparency);
+    rd_copyImageToBands(view, x, y, 1, 3, 3, 1, 1, c, c + 1, c + 2);
+    found.corner = uint32_t(c[0] << 16 | c[1] << 8 | c[2]);
+  };
+  rd_paintExportPlot2(view, flags, 0, 0, 0, 0, 0, 0, 0, 0, 0, raster);
+  return found;
+}
+
+TEST(Pages, PicturesAreAsLargeAndClearAsInTheWindow) {
+  const std::vector<uint8_t> grey(32 * 32 * 3, 100);
+  rd_defineIcon(81, nullptr, 32, 32, 0, 2, grey.data());
+  for (const auto& [angle, scale] : {std::pair(0.0, 1.0), {M_PI / 2, 1.0}, {0.0, 0.5}, {0.0, 0.25}}) {
+    Scene scene(200, 150);
+    const double middle[] = {100, 75, 0};
+    scene.element(rd_defineMatSymb(0x80FFFFFF, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 81, 0, middle, nullptr); });
+    assignPage(scene.view, 200, 200, 200, angle, scale);
+    const Raster icon = exportedRaster(scene.view);
+    EXPECT_NEAR(icon.width, 32, 2 / scale) << angle << ", " << scale;
+    EXPECT_NEAR(icon.opacity, 0.5, 0.1) << angle << ", " << scale;
+  }
+}
+
+TEST(Pages, ArePaperAroundABackdrop) {
+  const std::vector<uint8_t> grey(16 * 16 * 3, 90);
+  rd_defineTexture(82, nullptr, 16, 16, 0, 2, grey.data());
+  std::vector<uint32_t> disc(20 * 20);
+  for (int i = 0; i < 400; ++i) disc[size_t(i)] = std::hypot(i % 20 - 9.5, i / 20 - 9.5) < 9 ? 0xFF0000FF : 0;
+  rd_defineIcon(83, nullptr, 20, 20, 1, 0, disc.data());
+  Scene scene;
+  rd_addBackdrop(scene.view, 82);
+  const double middle[] = {32, 24, 0};
+  scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 83, 0, middle, nullptr); });
+  assignPage(scene.view, 100, 48, 64);
+  const Picture page = plotted(scene.view, 100, 48);
+  EXPECT_EQ(page.at(90, 20), seenWhite);
+  EXPECT_EQ(page.at(20, 20), 0x5A5A5Au);
+  EXPECT_EQ(exportedRaster(scene.view, 2).corner, seenWhite) << "pictures that show their ground";
+}
+
+TEST(Pages, CutViewletsAtTheBorderOfTheirView) {
+  for (const double angle : {0.0, M_PI / 6}) {
+    Scene scene(120, 120);
+    RDView* const viewlet = rd_createView();
+    const double top[] = {60, 120, 0}, p[4][3] = {{0, 0, -9}, {120, 0, -9}, {0, 120, -9}, {0, 0, 9}};
+    const float yellow[] = {1, 1, 0};
+    for (RDView* view : {scene.view, viewlet}) rd_defineFrustum(view, p[0], p[1], p[2], p[3], 1);
+    ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, top, 60, 60, nullptr, yellow), 0);  // half of it lies beyond
+    rd_viewWireframe(viewlet, 0, 0);
+    assignPage(scene.view, 240, 240, 120, angle);
+    EXPECT_NEAR(double(plotted(scene.view, 240, 240).count(0xFFFF00)), 1800, 100) << angle;
+    static double area;
+    area = 0;
+    const RDExportPath measure = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+      for (const std::vector<Vec2f>& loop : linesOfPath(count, ops, points))
+        for (size_t i = 2; i < loop.size(); ++i) area += cross(loop[i - 1] - loop[0], loop[i] - loop[0]) / 2;
+    };
+    rd_paintExportPlot2(scene.view, 0, 0, 0, 0, 0, measure, 0, 0, 0, 0, 0);
+    EXPECT_NEAR(std::abs(area), 1800, 60) << angle;
+  }
+}
+
+TEST(Pages, KeepTheProportionsOfAViewThatIsDefinedForThemLater) {
+  Scene scene(200, 50);
+  const auto define = [&](double w, double h) {
+    const double p[4][3] = {{0, 0, -9}, {w, 0, -9}, {0, h, -9}, {0, 0, 9}};
+    EXPECT_LT(rd_defineFrustum(scene.view, p[0], p[1], p[2], p[3], 1), 114);
+  };
+  scene.square(red, 10, 10, 20);
+  define(50, 50), assignPage(scene.view, 200, 50, 0), define(200, 50);
+  EXPECT_EQ(plotted(scene.view, 200, 50).count(seenRed), 400u);
+}
+
+// What is as wide as a few pixels or units shows on the page, too, in each display that has it on areas.
+TEST(Pages, HaveWideLinesOnAreasAndBesideTheBorder) {
+  static double area;
+  static int32_t width;
+  const auto measure = [](const Scene& scene) {
+    area = 0, width = 0;
+    rd_assignPlot(scene.view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr);
+    rd_paintExportPlot2(
+        scene.view, 0, 0, 0, [](uint32_t, uint32_t, int32_t w, uint32_t, int32_t, int32_t) { width = w; },
+        [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+          for (const std::vector<Vec2f>& line : linesOfPath(count, ops, points))
+            area += width * length(line.back() - line[0]);
+        },
+        [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+          for (const std::vector<Vec2f>& loop : linesOfPath(count, ops, points))
+            for (size_t i = 2; i < loop.size(); ++i)
+              area += std::abs(cross(loop[i - 1] - loop[0], loop[i] - loop[0])) / 2;
+        },
+        0, 0, 0, 0, 0);
+    return area;
+  };
+  const double beside[] = {10, -4, 0, 50, -4, 0}, points[] = {10, 10, 0, 30, 10, 0};
+  Scene border, dots;
+  border.element(rd_defineMatSymb(0, 0, 15, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, beside); });
+  EXPECT_NEAR(measure(border), 600, 1);
+  dots.element(rd_defineFullMatSymb(0, 0, 0, 0, 6, 6, 0, nullptr, 0, 0),
+               [&](RDElement* e) { rd_addPoints(e, 2, points, nullptr); });
+  EXPECT_NEAR(measure(dots), M_PI / 2, 0.1) << "two points of a pixel";
+}
+
+// An exception of a callback goes through to the host.
+TEST(Pages, ShowNothingOfAnExportThatWasStopped) {
+  static bool stops;
+  static std::vector<float> sent;
+  Scene scene;
+  rd_viewRasterHLine(scene.view, 0, 1);
+  RDElement* const deleted = scene.square(blue, 40, 10);
+  scene.square(red, 5, 5), scene.square(green, 60, 40, 20);
+  const auto bind = [&] { rd_assignPlot(scene.view, 64, 48, 0, 0, 0, 0, 1, 0, 1, 64, 48, nullptr); };
+  const auto send = [&](bool stopped) {
+    stops = stopped, sent.clear();
+    const RDExportPath path = [](int32_t, const uint8_t* ops, const float* points, int32_t) {
+      if (stops) throw std::runtime_error("no room on the disk");
+      sent.insert(sent.end(), points, points + (ops[0] == 'm' ? 2 : 0));
+    };
+    rd_paintExportPlot2(scene.view, 0, 0, 0, 0, path, path, 0, 0, 0, 0, 0);
+    return sent;
+  };
+  bind();
+  EXPECT_THROW(send(true), std::runtime_error);
+  rd_deleteElement(deleted);
+  const std::vector<float> after = send(false);
+  bind();
+  EXPECT_EQ(after, send(false));
+  for (size_t i = 0; i < after.size(); i += 2) EXPECT_FALSE(after[i] > 38 && after[i] < 52) << after[i];
+}
+
+}  // namespace
