@@ -7,26 +7,16 @@
 #include "d3d/device_glib.h"
 
 void DeviceGlib::beginClipArea(std::span<const Vec3f> triangles) {
-  constexpr size_t most = d3d::FaceBatch::mostVertices / 3 * 3;
-  static const auto numbers = [] {
-    std::array<uint16_t, most> all;
-    std::iota(all.begin(), all.end(), uint16_t(0));
-    return all;
-  }();
   if (!context_ || !frame_) return void(areas_.begin({}));
   const Projection& projection = projections_[projectionNow()];
-  const ClipPlace place = placeOnScreen(d3d::onScreen(projection.view, triangles));
-  d3d::ClipFaces& area = areas_.begin(place);
-  if (place.isBox) return;
-  area.view = projection.view, area.inverse = projection.inverse;
-  area.kind.viewport = viewport_, area.kind.scissor = scissor_;
-  area.kind.colour = false, area.kind.blend = gpu::Blend::NoColour;
-  for (; !triangles.empty(); triangles = triangles.subspan(std::min(most, triangles.size()))) {
-    const size_t count = std::min(most, triangles.size());
-    area.batches.emplace_back().add(
-        {.indexCount = count, .indices = numbers.data(), .vertexCount = count, .positions = triangles.data()}, {},
-        nullptr, nullptr);
-  }
+  d3d::ClipFaces faces{viewport_, scissor_, projection.view, projection.inverse, {triangles.begin(), triangles.end()}};
+  const auto isAgain = [&](const auto& area) { return area->around == areas_.now() && *area->faces == faces; };
+  if (const auto known = std::ranges::find_if(lastAreas_, isAgain); known != lastAreas_.end())
+    return areas_.beginAgain(*known);
+  areas_.begin(placeOnScreen(d3d::onScreen(projection.view, triangles))) = std::move(faces);
+  constexpr size_t few = 8;
+  if (lastAreas_.size() == few) lastAreas_.erase(lastAreas_.begin());
+  lastAreas_.push_back(areas_.now());
 }
 
 gpu::Area DeviceGlib::within(const gpu::Area& scissor, const Rect& pixels) const {
@@ -50,14 +40,27 @@ void DeviceGlib::completePicture() {
 }
 
 void DeviceGlib::markArea(const ClipArea<d3d::ClipFaces>& area, ClipMark mark) {
+  constexpr size_t most = d3d::FaceBatch::mostVertices / 3 * 3;
+  static const auto numbers = [] {
+    std::array<uint16_t, most> all;
+    std::iota(all.begin(), all.end(), uint16_t(0));
+    return all;
+  }();
   const d3d::ClipFaces& faces = *area.faces;
-  d3d::DrawKind kind = faces.kind;
-  kind.scissor = within(kind.scissor.value_or(kind.viewport), area.place.pixels);
+  d3d::DrawKind kind;
+  kind.viewport = faces.viewport, kind.scissor = within(faces.scissor.value_or(faces.viewport), area.place.pixels);
   kind.projection = projectionOf(faces.view, faces.inverse);
+  kind.colour = false, kind.blend = gpu::Blend::NoColour;
   gpu::DepthStencil& d = kind.depth = {.stencil = true};
   const auto change = mark.set ? gpu::StencilOp::Replace : gpu::StencilOp::Zero;
   d.front = d.back = {mark.within ? gpu::Compare::Equal : gpu::Compare::Always, gpu::StencilOp::Keep, change, change};
   d.readMask = mark.within, d.writeMask = mark.set | mark.clear, d.reference = mark.within | mark.set;
-  for (const d3d::FaceBatch& batch : faces.batches)
+  for (std::span<const Vec3f> rest = faces.triangles; !rest.empty();) {
+    const size_t count = std::min(most, rest.size());
+    d3d::FaceBatch batch;
+    batch.add({.indexCount = count, .indices = numbers.data(), .vertexCount = count, .positions = rest.data()}, {},
+              nullptr, nullptr);
     if (!batch.empty()) paint(kind, batch, {batch.indices(), batch.cover(faces.view)});
+    rest = rest.subspan(count);
+  }
 }

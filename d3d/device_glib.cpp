@@ -105,7 +105,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   levels_.clear(), farthest_ = 1;
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
-  resetPasses(), areas_.reset();
+  resetPasses(), areas_.reset(), lastAreas_.clear();
   planner_.view().beginFrame(context);
 }
 
@@ -287,7 +287,8 @@ FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool has
   return style;
 }
 
-FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours) {
+DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNormal, bool hasTexels,
+                                         const Vec3f* colours) {
   d3d::DrawKind kind = kindNow();
   const Look& asked = look_;
   hasTexels = hasTexels && asked.texture && asked.texture->hasSize();
@@ -309,10 +310,18 @@ FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasT
   // Depths alone are those of a fill that was painted without them, so that its outline would lie over it. What comes
   // later may lie behind the lines, as in later passes.
   if (lineGroups_ && !kind.colour) beginLaterPasses(), finishDraws();
-  if (kind == kind_) return style;
-  flushFaces();
-  kind_ = kind;
-  return style;
+  return {kind, style};
+}
+
+void DeviceGlib::gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
+  const auto isAdded = [&] {
+    if (faces_.empty())
+      faces_.begin(viewOf(kind), context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0]);
+    return faces_.add(kind, vertices, add);
+  };
+  if (!isAdded()) flushFaces(), isAdded();
+  if (faces_.triangles() >= device_->portion()) flushFaces();
+  if (!faces_.empty()) wait();
 }
 
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
@@ -325,13 +334,12 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   const Vec3f* flat = set.normals ? nullptr : set.constantNormal;
   Vec3f turned;
   if (flat && transform) turned = place.normalMatrix * *flat, flat = &turned;
-  const FaceStyle style =
-      gather(set.normals || set.constantNormal, flat, set.texData && set.texKind != TexKind::None, set.colours);
-  if (!faces_.hasRoom(set.vertexCount)) flushFaces();  // what indices can name fits into an empty batch
+  const FaceLook look =
+      lookNow(set.normals || set.constantNormal, flat, set.texData && set.texKind != TexKind::None, set.colours);
   const PackedPlacement toView(place.rotation, place.originView);
-  faces_.add(set, style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
-  if (faces_.indices().size() >= 3 * size_t(device_->portion())) flushFaces();
-  if (!faces_.empty()) wait();
+  gather(look.kind, set.vertexCount, [&](d3d::FaceBatch& batch) {
+    batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
+  });
 }
 
 void DeviceGlib::lists(const TessLists& lists) {
@@ -341,27 +349,34 @@ void DeviceGlib::lists(const TessLists& lists) {
     forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
     noteFaces({listed_.size(), listed_.data()}, false);
   }
-  faces_.add(lists, gather(true, nullptr, true, nullptr), [this] { flushFaces(); });
-  if (!faces_.empty()) wait();
+  const FaceLook look = lookNow(true, nullptr, true, nullptr);
+  gather(look.kind, lists.vertexCount, [&](d3d::FaceBatch& batch) {
+    // When they do not fit, no others wait.
+    batch.add(lists, look.style, [&] { paintFaces(look.kind, batch), batch.clear(); });
+  });
 }
 
 void DeviceGlib::flushFaces() {
-  if (faces_.empty()) return;
   const AtExit clear([this] { faces_.clear(); });
-  if (kind_.pass == d3d::Pass::InOrder) {
-    farthest_ = std::min(farthest_, viewOf(kind_).depthOf(faces_.low().z));
+  for (const auto& [kind, faces] : faces_.inOrder()) paintFaces(kind, faces);
+}
+
+void DeviceGlib::paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
+  if (faces.empty()) return;
+  if (kind.pass == d3d::Pass::InOrder) {
+    farthest_ = std::min(farthest_, viewOf(kind).depthOf(faces.low().z));
     if (lineGroups_) {
-      if (joinLines()) return;
+      if (joinLines(kind, faces)) return;
       // Those beside the faces go on waiting for what may still lie behind them.
-      if (linesMeet(pixelsOf(kind_, faces_))) letPass(farthest_), flushLines();
+      if (linesMeet(kind, faces)) letPass(farthest_), flushLines();
     }
   }
-  const std::span<const uint16_t> indices = faces_.indices();
-  const uint64_t pixels = faces_.cover(viewOf(kind_));
+  const std::span<const uint16_t> indices = faces.indices();
+  const uint64_t pixels = faces.cover(viewOf(kind));
   const size_t portions = 1 + pixels / device_->portionPixels();
   const size_t together = 3 * std::max<size_t>(indices.size() / 3 / portions, 1);
   for (size_t i = 0; i < indices.size(); i += together)
-    paint(kind_, faces_, {indices.subspan(i, std::min(together, indices.size() - i)), pixels / portions});
+    paint(kind, faces, {indices.subspan(i, std::min(together, indices.size() - i)), pixels / portions});
 }
 
 gpu::Draw DeviceGlib::drawIn(const d3d::DrawKind& kind) {
@@ -381,8 +396,14 @@ bool DeviceGlib::load(gpu::Draw& draw, const d3d::DrawKind& kind, const d3d::Fac
                                 kind.texture.constants, kind.texture.colours};
   draw = drawIn(kind);
   draw.layout = &d3d::FaceBatch::layout;
-  draw.vertices = put(faces.vertices().data(), faces.vertices().size(), until);
+  // A portion of the faces needs few of the vertices.
+  const bool isPortion = corners.indices.size() < faces.indices().size();
+  const auto [first, last] = isPortion ? std::ranges::minmax(corners.indices)
+                                       : std::ranges::minmax_result{uint16_t(0), uint16_t(faces.vertices().size() - 1)};
+  draw.vertices = put(&faces.vertices()[first], size_t(last) - first + 1, until);
   draw.indices = put(corners.indices.data(), corners.indices.size(), until);
+  for (size_t i = 0; first && draw.indices.data && i < corners.indices.size(); ++i)
+    reinterpret_cast<uint16_t*>(draw.indices.data)[i] = uint16_t(corners.indices[i] - first);
   draw.count = uint32_t(corners.indices.size()), draw.pixels = corners.pixels;
   draw.constants[1] = put(&constants, 1, until), draw.constants[2] = kind.lights.block;
   if (TextureRecord* const texture = kind.texture.texture) {

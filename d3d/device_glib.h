@@ -7,7 +7,7 @@
 
 #include "base/settle.h"
 #include "d3d/draw_kind.h"
-#include "d3d/face_batch.h"
+#include "d3d/face_batches.h"
 #include "d3d/kept_picture.h"
 #include "d3d/line_planner.h"
 #include "d3d/scratch.h"
@@ -21,10 +21,12 @@
 namespace d3d {
 // The faces that fill the area of a filled clip.
 struct ClipFaces {
-  DrawKind kind;
+  gpu::Area viewport;
+  std::optional<gpu::Area> scissor;
   View view;  // through which they are seen
   Entry inverse;
-  std::vector<FaceBatch> batches;
+  std::vector<Vec3f> triangles;
+  bool operator==(const ClipFaces&) const = default;
 };
 }  // namespace d3d
 
@@ -93,7 +95,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void flushFaces();
   // Paints the lines, which wait for the faces.
   void flushLines();
-  bool linesMeet(const gpu::Area& area);  // those that wait
   // Leaves the depth of see-through lines, which hide what shows through behind them: `faces`, where that waits.
   void hideBehindLines(gpu::Texture* faces);
   // Marks in the stencil that something waits for.
@@ -146,7 +147,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   template <class Plan>
   void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan);
   // Makes strokes of the faces, which come after lines that wait. False when they have to be drawn as they are.
-  bool joinLines();
+  bool joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces);
+  bool linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);  // those that wait
   d3d::DepthOfLines depthOfLines() const;
   // Where all that is seen lies in planes along the screen it keeps its order: once a face comes after a line that
   // waits in the same plane, nothing waits any more.
@@ -202,8 +204,15 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // The colour of a flat face on which light falls alike everywhere. In drawings they need no light from the device,
   // and share draws with lines.
   uint32_t litColour(Vec3f normal, float alpha);
-  // Faces can be added that look like this.
-  d3d::FaceStyle gather(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
+  // How the next faces look, before which all is drawn that cannot wait for them.
+  struct FaceLook {
+    d3d::DrawKind kind;
+    d3d::FaceStyle style;
+  };
+  FaceLook lookNow(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
+  // `add` puts so many vertices into a batch.
+  void gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
+  void paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);
 
   float matrix_[16] = {};
   int layer_ = 0;
@@ -216,9 +225,9 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   bool isLitEvenly_ = false;
   uint32_t lightPass_ = 0;
 
-  d3d::DrawKind kind_;
-  d3d::FaceBatch faces_;
+  d3d::FaceBatches faces_;
   d3d::ClipAreas areas_;
+  std::vector<d3d::ClipAreas::Area> lastAreas_;  // elements by turns begin the same ones again
   std::vector<Vec3f> seenCorners_;
   d3d::LinePlanner planner_;
   d3d::Pass pass_ = d3d::Pass::Solid;

@@ -120,24 +120,25 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
 }
 
 // A draw for each change between faces and lines would take long.
-bool DeviceGlib::joinLines() {
+bool DeviceGlib::joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces) {
   const auto asks = [](const LineGroup& group) { return group.test != d3d::LineTest::ByDepth; };
-  if (faces_.lit() || kind_.texture.texture || std::ranges::any_of(std::span(lines_).first(lineGroups_), asks))
+  if (faces.lit() || kindOfFaces.texture.texture || std::ranges::any_of(std::span(lines_).first(lineGroups_), asks))
     return false;
-  const bool opaque = kind_.blend == gpu::Blend::Off;
-  if (!opaque && kind_.blend != gpu::Blend::Over) return false;
-  d3d::DrawKind kind = kind_;
+  const bool opaque = kindOfFaces.blend == gpu::Blend::Off;
+  if (!opaque && kindOfFaces.blend != gpu::Blend::Over) return false;
+  d3d::DrawKind kind = kindOfFaces;
   kind.blend = gpu::Blend::Over;
   d3d::Strokes& strokes = strokesFor(kind, d3d::LineTest::ByDepth);
   constexpr size_t few = 3000;  // among characters each takes long
-  if (strokes.hasCharacters() && faces_.indices().size() > few) return false;
-  strokes.add(faces_, opaque);
+  if (strokes.hasCharacters() && faces.indices().size() > few) return false;
+  strokes.add(faces, opaque);
   return true;
 }
 
 // Those that ask the picture of faces wait for all that hide each other.
-bool DeviceGlib::linesMeet(const gpu::Area& area) {
-  const bool hides = kind_.blend == gpu::Blend::Off && kind_.depth.compare == gpu::Compare::GreaterEqual;
+bool DeviceGlib::linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
+  const gpu::Area area = pixelsOf(kind, faces);
+  const bool hides = kind.blend == gpu::Blend::Off && kind.depth.compare == gpu::Compare::GreaterEqual;
   return std::ranges::any_of(std::span(lines_).first(lineGroups_), [&](LineGroup& group) {
     const bool waits = hides && group.test != d3d::LineTest::ByDepth;
     return !waits && group.strokes.meet(area, viewOf(group.kind));

@@ -34,6 +34,17 @@ struct DrawKind {
   Lights lights;
   ClipAreas::Area area;  // outside of which they do not show, or null
   bool operator==(const DrawKind&) const = default;
+
+  // Whether depths decide what is seen of both, but for faces in one plane: then their draws may change their order.
+  bool mayWaitBeside(const DrawKind& other) const {
+    return depthsDecide() && other.depthsDecide() && pass == other.pass && projection == other.projection;
+  }
+
+ private:
+  bool depthsDecide() const {
+    const bool marks = depth.stencil && depth.writeMask;
+    return !marks && (pass == Pass::Glass || (pass == Pass::Solid && blend == gpu::Blend::Off && depth.write));
+  }
 };
 
 }  // namespace d3d

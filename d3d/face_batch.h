@@ -36,6 +36,18 @@ class FaceBatch {
   static const gpu::Layout layout;
   static constexpr size_t mostVertices = 65536;  // indices have 16 bits
 
+  // What there was at some time.
+  struct End {
+    size_t vertices = 0, indices = 0;
+    bool lit = false;
+    Vec3f low, high;
+  };
+  End end() const { return {vertices_.size(), indices_.size(), lit_, low_, high_}; }
+  // Takes away what came since.
+  void shrink(const End& to) {
+    vertices_.resize(to.vertices), indices_.resize(to.indices), lit_ = to.lit, low_ = to.low, high_ = to.high;
+  }
+
   bool empty() const { return indices_.empty(); }
   bool lit() const { return lit_; }  // some of them are
   // Whether so many more vertices can be numbered.

@@ -48,6 +48,8 @@ class ClipAreas {
     now_ = area;
     return *area->faces;
   }
+  // The same again.
+  void beginAgain(Area known) { now_ = std::move(known); }
   void end() { now_ = now_ ? Area(now_->around) : nullptr; }
   void reset() { now_ = nullptr; }
   // Null: everywhere.

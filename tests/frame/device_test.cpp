@@ -232,6 +232,65 @@ TEST_P(Device, DrawsDoNotGrowWithElements) {
   }
 }
 
+// Solids that touch and sheets in one plane, with and without a texture by turns.
+TEST_P(Device, FacesByTurnsTakeFewDrawsAndKeepTheirOrderInAPlane) {
+  const double eye[] = {80, -60, 90}, ahead[] = {-50, 60, -90}, up[] = {0, 0, 1};
+  const float full[] = {1, 1, 1};
+  const std::vector<uint8_t> grey(4 * 16, 0x80);
+  rd_defineTexture(1, "grey", 4, 4, 0, 0, grey.data());
+  rd_defineFullRenderMaterial(1, full, nullptr, nullptr, 0.6, 0.4, 1, 0, 0, 0, 0, nullptr, 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 2, 1);
+  uint64_t draws = 0;
+  const auto paint = [&](bool solid, int count, double lift) {
+    BoundView window(96, 64);
+    rd_viewSmooth(window.view, 0, 0x8000000C);
+    if (solid) rd_defineCamera(window.view, eye, ahead, up, -48, 48, -32, 32, 10, 300, 100, 0);
+    for (int i = 0; i < count; ++i) {
+      const double at[] = {double(i * 7 % 70), double(i * 11 % 50), -i * lift};
+      const double side = 5, x = i % 10 * side, y = i / 10 % 10 * side, z = i / 100 * side;
+      window.element(
+          rd_defineFullMatSymb(0, 0x0A0000u * (i % 25), 1, 0, 0, 0, 0, nullptr, 0, i % 2), [&](RDElement* e) {
+            const double sheet[] = {at[0], at[1], at[2], at[0] + 25, at[1], at[2], at[0] + 25, at[1] + 15, at[2]};
+            if (!solid) return void(rd_addShape(e, 3, sheet, 1));
+            double p[24];
+            for (int c = 0; c < 8; ++c)
+              p[3 * c] = x + (c & 1) * side, p[3 * c + 1] = y + (c >> 1 & 1) * side, p[3 * c + 2] = z + c / 4 * side;
+            const int32_t sides[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
+            rd_addIndexedPolys(e, 4, 24, sides, nullptr, nullptr, p, nullptr, nullptr, nullptr, 0);
+          });
+    }
+    window.paint();
+    const uint64_t before = device->totals().all.draws;
+    const Picture picture = window.paint();
+    draws = device->totals().all.draws - before;
+    return picture;
+  };
+  paint(true, 400, 0);
+  EXPECT_LT(draws, 10u);
+  const Picture inOnePlane = paint(false, 40, 0);
+  EXPECT_TRUE(samePicture(inOnePlane, paint(false, 40, 1)));
+  EXPECT_LT(draws, 10u);
+}
+
+// A mesh around the eye takes as many draws as one before it.
+TEST_P(Device, FacesBehindTheEyeAreNoWork) {
+  constexpr int n = 100;
+  std::vector<double> ground;
+  for (int i = 0; i < n * n; ++i) ground.insert(ground.end(), {i % n * 4.0 - 200, i / n * 4.0 - 200, double(i % 3)});
+  bound->element(rd_defineMatSymb(0, 0x00FF00, 1, 0),
+                 [&](RDElement* e) { rd_addQuadMesh(e, n, n * n, ground.data(), nullptr, nullptr); });
+  rd_viewSmooth(bound->view, 0, 0);
+  uint64_t draws[2] = {};
+  for (const bool within : {false, true}) {
+    const double eye[] = {0, within ? 0. : -220., 9}, ahead[] = {0, 1, -0.1}, up[] = {0, 0, 1};
+    rd_defineCamera(bound->view, eye, ahead, up, -48, 48, -32, 32, 1, 900, 50, 1);
+    const uint64_t before = device->totals().all.draws;
+    bound->paint();
+    draws[within] = device->totals().all.draws - before;
+  }
+  EXPECT_LE(draws[1], draws[0] + 2);
+}
+
 // At heights of their own, in one plane each or across them, it makes no difference which of them comes first.
 TEST_P(Device, SoftEdgesOfLinesLieOverFillsThatComeLater) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};

@@ -1,0 +1,41 @@
+// Faces that wait to be drawn. Where depths decide what is seen they wait side by side, in a batch for each kind of
+// draw: so faces by turns take few draws.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "d3d/draw_kind.h"
+#include "d3d/face_batch.h"
+#include "d3d/face_order.h"
+
+namespace d3d {
+
+class FaceBatches {
+ public:
+  struct Batch {
+    DrawKind kind;
+    FaceBatch faces;
+  };
+
+  bool empty() const { return !used_; }
+  std::span<Batch> inOrder() { return std::span(batches_).first(used_); }
+  size_t triangles() const;
+  void clear();
+  // How those are seen that come when none wait: see FaceOrder.
+  void begin(const View& view, const Mat3f& place, float pixel) { order_.begin(view, place, pixel); }
+  // `add` puts faces of a kind, with so many vertices, into the batch that it is given, and maybe into another one
+  // instead. False when those that wait have to be drawn first.
+  bool add(const DrawKind& kind, size_t vertices, FunctionRef<void(FaceBatch&)> add);
+
+ private:
+  bool mayBegin(size_t vertices) const;
+
+  std::vector<Batch> batches_;
+  size_t used_ = 0;
+  FaceOrder order_;
+};
+
+}  // namespace d3d
