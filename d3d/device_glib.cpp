@@ -99,9 +99,6 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
   layer_ = 0;
-  // Drawings keep their order anyway, and shadows need the merge.
-  const RDRenderState& state = *context->renderState;
-  keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.phongDisplay;
   levels_.clear(), farthest_ = 1;
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
@@ -226,8 +223,8 @@ d3d::DrawKind DeviceGlib::kindNow() {
   kind.viewport = viewport_, kind.scissor = scissor_;
   kind.colour = colourWrite_;
   // Without light nothing has to wait.
-  const bool inOrder = (state.view2d && !state.linesWait()) || state.wireframeDisplay || context_->overlayLevel ||
-                       context_->flatDrawing || keepsOrder_;
+  const bool inOrder =
+      (state.view2d && !state.linesWait()) || state.wireframeDisplay || context_->overlayLevel || context_->flatDrawing;
   // Glass that comes before its pass has nothing but its order.
   const bool loose = !depthTest_ || (blends() && look_.alpha < 1);
   kind.pass = multiplyPass_      ? d3d::Pass::Multiply
@@ -277,7 +274,7 @@ FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool has
   const d3d::Entry entry = d3d::entryOf(look_.material);
   style.colour = packOpaque(entry.value.data(), entry.value[3]);
   if (!hasNormals) return style;
-  if (keepsOrder_ && isLitEvenly_ && flatNormal && !hasTexels && !style.colours) {
+  if (isLitEvenly_ && flatNormal && !hasTexels && !style.colours) {
     style.colour = litColour(*flatNormal, entry.value[3]);
     return style;
   }
@@ -327,29 +324,29 @@ void DeviceGlib::gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!context_) return;
   if (countFaces_) return volumes_.add(set);
-  if (mayKeepOrder())
-    noteFaces(set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d),
-              transform);
   const Placement& place = context_->placement;
-  const Vec3f* flat = set.normals ? nullptr : set.constantNormal;
+  const bool over = lieOverLines(
+      set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d),
+      transform);
+  const Vec3f* flat = over && !set.normals ? set.constantNormal : nullptr;
   Vec3f turned;
   if (flat && transform) turned = place.normalMatrix * *flat, flat = &turned;
   const FaceLook look =
       lookNow(set.normals || set.constantNormal, flat, set.texData && set.texKind != TexKind::None, set.colours);
   const PackedPlacement toView(place.rotation, place.originView);
-  gather(look.kind, set.vertexCount, [&](d3d::FaceBatch& batch) {
+  const auto add = [&](d3d::FaceBatch& batch) {
     batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
-  });
+  };
+  if (!over || !drawOverLines(look.kind, add)) gather(look.kind, set.vertexCount, add);
 }
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
-  if (mayKeepOrder()) {
-    listed_.clear();
-    forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
-    noteFaces({listed_.size(), listed_.data()}, false);
-  }
+  listed_.clear();
+  if (!levels_.empty()) forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
+  const bool over = lieOverLines({listed_.size(), listed_.data()}, false);
   const FaceLook look = lookNow(true, nullptr, true, nullptr);
+  if (over && look.kind.pass == d3d::Pass::Solid) letPass(0), finishDraws();
   gather(look.kind, lists.vertexCount, [&](d3d::FaceBatch& batch) {
     // When they do not fit, no others wait.
     batch.add(lists, look.style, [&] { paintFaces(look.kind, batch), batch.clear(); });

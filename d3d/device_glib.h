@@ -150,12 +150,13 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   bool joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces);
   bool linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);  // those that wait
   d3d::DepthOfLines depthOfLines() const;
-  // Where all that is seen lies in planes along the screen it keeps its order: once a face comes after a line that
-  // waits in the same plane, nothing waits any more.
-  bool mayKeepOrder() const;
+  // Lines wait for the faces, but what comes later in their plane lies over them. So it is where the plane lies along
+  // the screen.
   void noteLines(const PointArray& points, bool transform);
-  void noteFaces(const PointArray& points, bool transform);
-  // The plane of points that are seen. In a space there is none any more.
+  bool lieOverLines(const PointArray& points, bool transform);
+  // Makes strokes of such faces. Or else draws the lines, and the answer is false.
+  bool drawOverLines(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add);
+  // The plane along the screen of points that are seen.
   std::optional<float> levelOf(const PointArray& points, bool transform);
   bool isOrdered(const LineGroup& group) const;
   Vec2<int32_t> endOfPage() const;
@@ -233,10 +234,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   d3d::Pass pass_ = d3d::Pass::Solid;
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;      // in use
-  std::vector<float> levels_;  // of lines that wait
+  std::vector<float> levels_;  // of lines that wait, in order
   float farthest_ = 1;         // depth of the faces that came so far, in their order
   std::vector<Vec3f> listed_;
-  bool keepsOrder_ = false, inSpace_ = false;
+  d3d::FaceBatch over_;  // faces on their way to the lines
 
   void noteRefusals();
   uint64_t refusals_ = 0;  // of the device, when they were last noted

@@ -15,7 +15,6 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
 
 void DeviceGlib::enter(d3d::Pass pass) {
   if (pass == pass_) return;
-  if (keepsOrder_) letPass(0);  // their planes are not known yet
   if (lineGroups_ || pass == d3d::Pass::InOrder || pass_ == d3d::Pass::InOrder) finishDraws();
   pass_ = pass;
 }
@@ -31,35 +30,43 @@ std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transfor
     const thinning::ToView<Point> toView(context_->placement);
     const auto at = [&](size_t i) { return transform ? toView(p[i]) : to<float>(PointArray::widened(p[i])); };
     low = high = at(0);
-    for (size_t i = 1; i < points.size(); ++i) {
+    for (size_t i = 1; i < points.size() && low.z == high.z; ++i) {
       const Vec3f v = at(i);
       low = {std::min(low.x, v.x), std::min(low.y, v.y), std::min(low.z, v.z)};
       high = {std::max(high.x, v.x), std::max(high.y, v.y), std::max(high.z, v.z)};
     }
   });
+  if (low.z != high.z) return {};
   const gpu::Area a = d3d::pixelsOf(projections_[projectionNow()].view, low, high), &v = viewport_;
   const bool isSeen = a.x + a.width > v.x + 1 && a.x + 1 < v.x + v.width &&  //
                       a.y + a.height > v.y + 1 && a.y + 1 < v.y + v.height;
-  if (!isSeen) return {};
-  if (low.z == high.z) return low.z;
-  inSpace_ = true, keepsOrder_ = false;
-  return {};
+  return isSeen ? std::optional(low.z) : std::nullopt;
 }
-
-// Edges wait for faces on all back ends.
-bool DeviceGlib::mayKeepOrder() const { return !inSpace_ && !context_->renderState->linesWait(); }
 
 void DeviceGlib::noteLines(const PointArray& points, bool transform) {
-  if (!mayKeepOrder() || keepsOrder_) return;
+  // Edges wait for all faces, drawings keep their order anyway, and shadows need the merge.
+  const RDRenderState& state = *context_->renderState;
+  if (state.linesWait() || state.view2d || state.wireframeDisplay || state.phongDisplay) return;
   const std::optional<float> level = levelOf(points, transform);
-  if (level && std::ranges::find(levels_, *level) == levels_.end()) levels_.push_back(*level);
-  constexpr size_t most = 64;  // a drawing has fewer
-  inSpace_ |= levels_.size() > most;
+  if (!level) return;
+  const auto place = std::ranges::lower_bound(levels_, *level);
+  if (place == levels_.end() || *place != *level) levels_.insert(place, *level);
 }
 
-void DeviceGlib::noteFaces(const PointArray& points, bool transform) {
+bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {
+  if (levels_.empty()) return false;
   const std::optional<float> level = levelOf(points, transform);
-  keepsOrder_ |= level && std::ranges::find(levels_, *level) != levels_.end();
+  return level && std::ranges::binary_search(levels_, *level);
+}
+
+bool DeviceGlib::drawOverLines(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add) {
+  if (kind.pass != d3d::Pass::Solid) return false;
+  constexpr size_t few = 3000;  // many take less time in a draw of their own
+  const AtExit clear([this] { over_.clear(); });
+  add(over_);
+  if (over_.indices().size() <= few && joinLines(kind, over_)) return true;
+  letPass(0), finishDraws();
+  return false;
 }
 
 d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test) {

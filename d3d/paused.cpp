@@ -7,7 +7,6 @@ struct DeviceGlib::Paused final : PausedLines {
   std::vector<Projection> projections;  // theirs
   std::vector<float> levels;
   float farthest = 1;
-  bool keepsOrder = false, inSpace = false;
   d3d::Pass pass = d3d::Pass::Solid;  // in which they came
   Margin margin;
 };
@@ -18,7 +17,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   auto paused = std::make_unique<Paused>();
   paused->lines.assign(lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_));
   for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.kind.projection]);
-  paused->levels = levels_, paused->farthest = farthest_, paused->keepsOrder = keepsOrder_, paused->inSpace = inSpace_;
+  paused->levels = levels_, paused->farthest = farthest_;
   paused->pass = pass_;
 
   const size_t groups = std::exchange(lineGroups_, 0);
@@ -41,8 +40,7 @@ void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
     paused->lines[i].kind.projection = projectionOf(p.view, p.inverse);
   }
   lines_ = std::move(paused->lines), lineGroups_ = lines_.size();
-  levels_ = std::move(paused->levels), farthest_ = paused->farthest, keepsOrder_ = paused->keepsOrder,
-  inSpace_ = paused->inSpace;
+  levels_ = std::move(paused->levels), farthest_ = paused->farthest;
   pass_ = paused->pass;
   margin_ = std::move(paused->margin);
   if (lineGroups_) wait();

@@ -272,6 +272,34 @@ TEST_P(Device, FacesByTurnsTakeFewDrawsAndKeepTheirOrderInAPlane) {
   EXPECT_LT(draws, 10u);
 }
 
+// Whatever else is in the view, and whether or not the area has a texture.
+TEST_P(Device, AnAreaLiesOverALineInItsPlaneThatCameBefore) {
+  const float full[] = {1, 1, 1};
+  const std::vector<uint8_t> grey(4 * 16, 0x80);
+  rd_defineTexture(1, "grey", 4, 4, 0, 0, grey.data());
+  rd_defineFullRenderMaterial(1, full, nullptr, nullptr, 0.6, 0.4, 1, 0, 0, 0, 0, nullptr, 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 2, 1);
+  const double line[] = {5, 20, 5, 90, 20, 5}, roof[] = {70, 40, 5, 90, 40, 9, 90, 60, 9};
+  for (const int material : {0, 1})
+    for (const bool space : {false, true}) {
+      BoundView window(96, 64);
+      rd_viewSmooth(window.view, 0, 0x8000000C);
+      const auto area = [&](int size, const double* corners) {
+        window.element(rd_defineFullMatSymb(0, 0x00FF00, 1, 0, 0, 0, 0, nullptr, 0, material),
+                       [&](RDElement* e) { rd_addShape(e, size, corners, 1); });
+      };
+      if (space) area(3, roof);
+      window.element(rd_defineMatSymb(0xFF, 0, 4, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+      for (const double x : {10, 30}) {
+        const double corners[] = {x, 10, 5, x + 30, 10, 5, x + 30, 30, 5, x, 30, 5};
+        area(4, corners);
+      }
+      const Picture picture = window.paint();
+      EXPECT_EQ(picture.at(45, 20), picture.at(45, 13)) << material << space;
+      EXPECT_EQ(picture.at(80, 20), 0xFF0000u) << material << space;
+    }
+}
+
 // A mesh around the eye takes as many draws as one before it.
 TEST_P(Device, FacesBehindTheEyeAreNoWork) {
   constexpr int n = 100;
