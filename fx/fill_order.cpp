@@ -230,13 +230,16 @@ FillOrder::SeenBoxes FillOrder::seenInCells(const std::vector<bool>& ofSources) 
         const uint32_t nearest = cells[PageCells::cellAt(x, y)].nearest;
         return nearest != none && sourceOf(nearest) == source;
       };
-      const Vec2f half{page_.size / 2, page_.size / 2};
+      const Vec2f half{page_.size / 2, page_.size / 2}, last = page_.box().high;
+      const auto toRim = [&](float at, float most) { return at + 1.1f * half.x > most ? std::max(at, most) : at; };
       for (int32_t y = 0; y < PageCells::side; ++y)
         for (int32_t x = 0, from; x < PageCells::side; ++x) {
           for (from = x; x < PageCells::side && isSeen(x, y);) ++x;
           if (from == x) continue;
+          // The border of the page may lie in the middle of a cell.
+          const Vec2f high = page_.at(tile.x + x - 1, tile.y + y) + half;
           seen[source].push_back(
-              {page_.at(tile.x + from, tile.y + y) - half, page_.at(tile.x + x - 1, tile.y + y) + half});
+              {page_.at(tile.x + from, tile.y + y) - half, {toRim(high.x, last.x), toRim(high.y, last.y)}});
         }
     }
   }

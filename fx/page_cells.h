@@ -51,6 +51,7 @@ class PageCells {
   // How near a fill comes there.
   float nearestIn(const Tile& tile, const PageFace& face) const;
 
+  const PageBox& box() const { return all_; }
   // The middle of a cell, in pixels.
   Vec2f at(int32_t x, int32_t y) const { return Vec2f{float(x), float(y)} * size; }
   // Calls visit(tile) for each tile that a box meets.

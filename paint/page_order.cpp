@@ -34,13 +34,17 @@ bool paintsInTurn(const RDView& view) {
 // Whether an element has more than texts that does so in wireframe display: glass, hatches or clear pictures.
 bool waits(RDDrawContext& context, const DisplayEntry& entry) {
   takeLooks(context, entry);
-  const Transparency codes = transparencyCodes(context, nullptr);
+  const auto isClear = [&](Role role) {
+    const Piece piece = pieceOf(context, lookOf(context, role), true);
+    return piece == Piece::Glass || piece == Piece::ClearPicture;
+  };
+  const bool clearFills = isClear(Role::Area), clearLines = isClear(Role::Line);
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     GeomByType kind;
     const GeomCode code = geometry->classify(kind);
     if (code == GeomCode::Text) continue;
     const bool image = isImage(*geometry), fills = geometry->isFilled() || (image && code != GeomCode::Icon);
-    bool clear = fills ? codes.fill : codes.line;
+    bool clear = fills ? clearFills : clearLines;
     if (image) geometry->visitTextures([&](const TextureRecord* texture) { clear |= texture && texture->alphaMode; });
     if (clear) return true;
   }
