@@ -346,11 +346,11 @@ void DeviceGlib::lists(const TessLists& lists) {
   if (!levels_.empty()) forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
   const bool over = lieOverLines({listed_.size(), listed_.data()}, false);
   const FaceLook look = lookNow(true, nullptr, true, nullptr);
-  if (over && look.kind.pass == d3d::Pass::Solid) letPass(0), finishDraws();
-  gather(look.kind, lists.vertexCount, [&](d3d::FaceBatch& batch) {
+  const auto add = [&](d3d::FaceBatch& batch) {
     // When they do not fit, no others wait.
     batch.add(lists, look.style, [&] { paintFaces(look.kind, batch), batch.clear(); });
-  });
+  };
+  if (!over || !drawOverLines(look.kind, add)) gather(look.kind, lists.vertexCount, add);
 }
 
 void DeviceGlib::flushFaces() {

@@ -154,8 +154,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // the screen.
   void noteLines(const PointArray& points, bool transform);
   bool lieOverLines(const PointArray& points, bool transform);
-  // Makes strokes of such faces. Or else draws the lines, and the answer is false.
-  bool drawOverLines(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add);
+  // Makes strokes of such faces, or draws the lines and then them. False where they are beside the lines.
+  bool drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBatch&)> add);
   // The plane along the screen of points that are seen.
   std::optional<float> levelOf(const PointArray& points, bool transform);
   bool isOrdered(const LineGroup& group) const;

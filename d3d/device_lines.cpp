@@ -59,14 +59,16 @@ bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {
   return level && std::ranges::binary_search(levels_, *level);
 }
 
-bool DeviceGlib::drawOverLines(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add) {
+bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBatch&)> add) {
   if (kind.pass != d3d::Pass::Solid) return false;
   constexpr size_t few = 3000;  // many take less time in a draw of their own
   const AtExit clear([this] { over_.clear(); });
   add(over_);
-  if (over_.indices().size() <= few && joinLines(kind, over_)) return true;
+  if (over_.empty() || (over_.indices().size() <= few && joinLines(kind, over_))) return true;
+  if (!linesMeet(kind, over_)) return false;
   letPass(0), finishDraws();
-  return false;
+  kind.pass = d3d::Pass::InOrder;  // for others may come by turns with lines
+  return paintFaces(kind, over_), true;
 }
 
 d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test) {
