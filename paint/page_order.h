@@ -9,8 +9,10 @@
 // 4. A picture that one sees through comes after all that shows through it. In a layer with glass it waits for that.
 #pragma once
 
+#include <functional>
 #include <limits>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -30,8 +32,8 @@ class PageOrder {
  public:
   // `place` follows the walk while the host is asked for images. `draw` sends a part of an entry; for the whole of one
   // it calls sendPictures once the entry is entered.
-  PageOrder(RDView& view, DisplayEntry*& place, FunctionRef<void(DisplayEntry&, Part)> draw)
-      : view_(view), place_(place), draw_(draw) {}
+  PageOrder(RDView& view, DisplayEntry*& place, std::function<void(DisplayEntry&, Part)> draw)
+      : view_(view), place_(place), draw_(std::move(draw)) {}
 
   // Sends all that is seen of the view. `goesOn` is asked after each element.
   void send(FunctionRef<bool()> goesOn);
@@ -48,7 +50,7 @@ class PageOrder {
 
   RDView& view_;
   DisplayEntry*& place_;
-  const FunctionRef<void(DisplayEntry&, Part)> draw_;
+  const std::function<void(DisplayEntry&, Part)> draw_;
   std::vector<PageTurn> turns_;
   const PageTurn* turn_ = nullptr;                      // whose turn it is
   const CoveredPicture* covered_ = nullptr;             // that is sent once more
