@@ -199,7 +199,7 @@ Extent extentOf(const RangeRecord& range, const RDDrawContext& context) {
     return sound(low, high);
   };
   const Mat3f axes = transposed(to<float>(view.def.rows));
-  const PixelBox seen = project(view, wide);
+  const PixelBox seen = projectUpright(view, wide);  // also on a page that shows the view turned
   return {sound(seen[0], seen[2]),
           sound(seen[1], seen[3]),
           {reach(deep, {0, 0, -1}), reach(wide, axes[0]), reach(wide, axes[1]), reach(wide, axes[2])}};

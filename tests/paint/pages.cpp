@@ -138,6 +138,22 @@ TEST(Pages, HaveWideLinesOnAreasAndBesideTheBorder) {
   EXPECT_NEAR(measure(dots), M_PI / 2, 0.1) << "two points of a pixel";
 }
 
+TEST(Pages, SendTheSameInTheSameOrderWhenTheyAreTurned) {
+  static std::vector<int32_t> order;
+  Scene scene;
+  scene.square(red, 5, 5, 10, 5), scene.square(green, 40, 5, 10, 0), scene.square(blue, 42, 8, 10, -5);
+  std::vector<int32_t> upright;
+  for (const double angle : {0.0, M_PI / 2, M_PI}) {
+    order.clear(), assignPage(scene.view, 64, 64, 64, angle);
+    rd_paintExportPlot2(
+        scene.view, 0, 0, 0, 0, 0, [](int32_t, const uint8_t*, const float*, int32_t id) { order.push_back(id); }, 0, 0,
+        0, 0, 0);
+    if (upright.empty()) upright = order;
+    EXPECT_EQ(order, upright) << angle;
+    EXPECT_EQ(order.size(), 3u) << angle;
+  }
+}
+
 // An exception of a callback goes through to the host.
 TEST(Pages, ShowNothingOfAnExportThatWasStopped) {
   static bool stops;
