@@ -106,7 +106,7 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
 
 bool D3D11Glib::castsShadows() {
   if (!frame_ || !context_ || !growScratch({DeviceScratch::Volumes, DeviceScratch::Shadows})) return false;
-  merge_.makeRoomForShadows(d3d::numberOf(context_->lights, nullptr));
+  merge_.makeRoomForShadows(d3d::numberOf(context_->lights.head(), nullptr));
   return true;
 }
 
@@ -120,7 +120,7 @@ void D3D11Glib::markLit(const LightRecord& light) {
   if (!frame_ || !context_) return;
   flushFaces();
   const d3d::DrawKind kind = kindNow();
-  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(kind), viewOf(kind));
+  merge_.addShadow(d3d::numberOf(context_->lights.head(), &light), volumes_, drawIn(kind), viewOf(kind));
 }
 
 // What comes later has no part in the shadows that were counted, and counts its own.

@@ -97,7 +97,7 @@ void D3D9Glib::markLit(const LightRecord&) {
 void D3D9Glib::shadowFinalPass(LightRecord* light) {
   flushFaces();
   if (!frame_ || !context_) return;
-  setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights, light)));
+  setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights.head(), light)));
   constexpr std::array<uint32_t, 4> dark{};
   device_->clear({{{{target()}}}}, {0, 0, frame_->width, frame_->height}, {&dark, 1});
 }

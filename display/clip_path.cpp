@@ -46,7 +46,7 @@ bool limitToCursor(const RDDrawContext& context, bool face, FloatBox& box) {
   const auto& locate = context.locate;
   const RDRenderState& view = *context.renderState;
   const float pixel = 1 / view.pixelsPerUnit[0];
-  float radius = locate.reach + (context.symbology ? context.symbology->halfWidth * pixel : 0);
+  float radius = locate.reach + context.halfWidth() * pixel;
   if (locate.hitElement) {
     if (locate.hitDistance2 <= 0 && box.max.z <= locate.hitPoint.z) return false;
     radius = std::sqrt(locate.hitDistance2);
@@ -92,7 +92,7 @@ bool isBeaten(const RDDrawContext& context, const Vec3f& a, const Vec3f& b, cons
 float strokeBeside(const RDDrawContext& context) {
   const bool cutsPixels = !(context.renderState->listAttributes & ListBit::PlaneClips);
   const MatSymb* const symbology = context.symbology;
-  return context.locate.mode && cutsPixels && symbology && symbology->width > 1 ? symbology->halfWidth : 0;
+  return context.locate.mode && cutsPixels && symbology && symbology->width > 1 ? context.halfWidth() : 0;
 }
 
 // Where parts of a segment meet, it goes on.

@@ -16,18 +16,18 @@
 
 namespace {
 
-constexpr float widestHalf = 1023.0f;  // pixels
-
-int32_t pixelWidth(const MatSymb& symbology) { return static_cast<int32_t>(symbology.halfWidth * 2 + 0.5f); }
-
 uint32_t styleOf(const MatSymb* symbology) { return symbology && symbology->lineStyle ? symbology->lineStyle->id : 0; }
+
+// Of a line, in pixels of a drawing that no scale widens.
+int32_t plainWidth(const RDRenderState& view, const MatSymb& symbology) {
+  return view.viewAttributes & ViewBit::LineWidths ? symbology.width : std::min(symbology.width, 1);
+}
 
 // Of a line, in pixels of the page; 0 for the host's own thinnest.
 int32_t exportWidth(const RDRenderState& view, const MatSymb& symbology) {
   const float scale = view.dashScale();
   if (symbology.flags & symb::WidthDefaulted && scale == 1) return 0;
-  const int32_t width = view.viewAttributes & ViewBit::LineWidths ? symbology.width : std::min(symbology.width, 1);
-  return toPixel(float(width) * scale + 0.5f);
+  return toPixel(float(plainWidth(view, symbology)) * scale + 0.5f);
 }
 
 // What the host of an export is told of this look.
@@ -56,24 +56,21 @@ ExportLooks exportLooks(const RDDrawContext& context) {
 
 }  // namespace
 
+float RDDrawContext::halfWidth() const {
+  constexpr float widest = 1023.0f;
+  if (!symbology) return 0.5f;
+  return std::min(renderState->lineScale * static_cast<float>(plainWidth(*renderState, *symbology)), widest);
+}
+
 void RDDrawContext::setDrawSymbology() {
   RDRenderState& view = *renderState;
-  lineStyle = nullptr;
-  lineTexture = fillTexture = outlineTexture = materialTexture2 = nullptr;
-  textureMapping = outlineMapping = nullptr;
-  lightingAllowed = false;
+  static_cast<SymbologyInView&>(*this) = {};
   if (!symbology) return;
   const MatSymb& s = *symbology;
   lightingAllowed = !view.wireframeDisplay && !view.hiddenLineDisplay && lightingOn && !(s.flags & symb::Light);
 
-  int32_t width = 0;
-  s.halfWidth = 0;
-  if (s.width) {
-    const int32_t pixels = view.viewAttributes & ViewBit::LineWidths ? s.width : 1;
-    s.halfWidth = std::min(view.lineScale * static_cast<float>(pixels), widestHalf);
-    width = pixelWidth(s);
-    if (view.viewAttributes & ViewBit::LineStyles) lineStyle = s.lineStyle;
-  }
+  const auto width = static_cast<int32_t>(halfWidth() * 2 + 0.5f);
+  if (s.width && view.viewAttributes & ViewBit::LineStyles) lineStyle = s.lineStyle;
   const ExtSymbology* extended = s.extSymbology;
   const TextureChoice choice = chooseTextures(*this, s);
   lineTexture = choice.line;
@@ -83,7 +80,6 @@ void RDDrawContext::setDrawSymbology() {
   if (choice.unlit) lightingAllowed = false;
   fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & ViewBit::Fills);
 
-  lineMethod = 1;
   if (edgesOn) {  // the edge style takes what it leaves open from the symbology
     auto& edge = view.edge;
     const auto atLeastOne = static_cast<uint16_t>(std::max(width, 1));
@@ -116,24 +112,15 @@ void RDDrawContext::setDrawSymbology() {
 }
 
 void RDDrawContext::resetPaint() {
-  static const RDDrawContext& fresh = *new RDDrawContext;  // a process may end while another thread paints
-  const auto reset = [&](auto... members) { ((this->*members = fresh.*members), ...); };
-  using C = RDDrawContext;
-  reset(&C::damageRecord, &C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot,
-        &C::meterPass, &C::pass);
-  reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::openClips,
-        &C::openPlanes, &C::lastOpenPlanes, &C::clipDirty, &C::clipStamp, &C::rasterClipOn, &C::insideView,
-        &C::subPixel, &C::betweenPixels, &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame,
-        &C::stencilDrawState);
-  reset(&C::requestedState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::lineStyle, &C::lineTexture,
-        &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping, &C::materialTexture2,
-        &C::lightingAllowed, &C::fillHidden, &C::look, &C::passTexture, &C::passTransparency);
+  static_cast<PaintPass&>(*this) = {};
+  static_cast<ClipsInForce&>(*this) = {};
+  static_cast<DrawnElement&>(*this) = {};
+  static_cast<DrawnLooks&>(*this) = {};
 }
 
 void RDDrawContext::resetDrawState(uint32_t word) {
   requestedState = word;
   symbology = nullptr;
-  fillHidden = false;
   setDrawSymbology();
 }
 

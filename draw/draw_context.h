@@ -13,6 +13,7 @@
 #include "draw/look.h"
 #include "draw/paint_mode.h"
 #include "draw/render_state.h"
+#include "resources/light.h"
 
 class DisplayContext;
 class KeptSurfaces;
@@ -25,7 +26,6 @@ struct BoundingRangeRecord;
 struct ClipSetEntry;
 struct ColorTable;
 struct DamageRecord;
-struct LightRecord;
 struct LineStyle;
 struct MappingRecord;
 struct PlaneSet;
@@ -63,33 +63,17 @@ struct PassSwitches {
   uint32_t requests[4] = {};
 };
 
-struct RDDrawContext : BoundTarget {
-  RDRenderState* renderState = nullptr;
-  RDFX* fx = nullptr;
-  DisplayContext* displayContext = nullptr;
-  std::shared_ptr<VertexArena> drawMemory;  // take it as DrawMemory
-
-  // For one paint or frame.
-  bool recordBands = false;
-  uint16_t lightMode = 0;  // 1 the default light, 2 white ones, 3 others: the picture is tone-mapped
-  float ambient[4] = {0.2f, 0.2f, 0.2f, 1.0f};
-  LightRecord* lights = nullptr;
-  DamageRecord* damageRecord = nullptr;
-  int32_t overlayLevel = 0;  // not 0: draw in order
-  bool flatDrawing = false, sortDeferred = false;
+// What belongs to one pass of a frame.
+struct PaintPass {
   uint32_t passKind = PassKind::None, shadowPass = ShadowPass::None;
   uint32_t deferredPass = 0, shadowSlot = 0;
-  bool drawsAgain = false;  // the next pass draws the same elements
-  std::shared_ptr<KeptSurfaces> keptSurfaces;
-  PictureRun* pictures = nullptr;  // takes those of elements that are nothing else
-  bool meterPass = false;
-  uint32_t whites = 0;  // bits of ColorBlock: those of a drawing that becomes a texture
+  bool recordBands = false, meterPass = false;
+  DamageRecord* damageRecord = nullptr;
+  PassSwitches pass;
+};
 
-  Placement placement;
-
-  // Element and clip.
-  ElementRecord* element = nullptr;
-  uint32_t entryGroup = 0;
+// The clips in force, and what is drawn for them.
+struct ClipsInForce {
   ClipSetEntry *preparedEntry = nullptr, *activeClipSet = nullptr;
   bool skipDrawing = false;
   // The filled clips in force, each within the one before it.
@@ -109,26 +93,22 @@ struct RDDrawContext : BoundTarget {
   bool clipDirty = true;
   uint32_t clipStamp = 0;  // of the planes that the display context cuts with
   bool rasterClipOn = false;
+  bool drawingClipMask = false, drawingFrame = false;
+  uint32_t stencilDrawState = 0;  // 1 blank record met, 2 opaque after it, 3 mask, 4 through the mask
+};
+
+// The element that is drawn.
+struct DrawnElement {
+  ElementRecord* element = nullptr;
+  uint32_t entryGroup = 0;
   bool insideView = false, subPixel = false;
   bool betweenPixels = false;  // no face of it can cover one
   int32_t depthOffset = 0;
   bool ignoreDepthOffset = true;
-  ElementRecord* immediateElement = nullptr;
-  bool drawingClipMask = false, drawingFrame = false;
-  uint32_t stencilDrawState = 0;  // 1 blank record met, 2 opaque after it, 3 mask, 4 through the mask
+};
 
-  PassSwitches pass;
-
-  // Draw state and symbology.
-  uint32_t requestedState = 0;
-  const MatSymb* symbology = nullptr;
-  const ColorTable* colourTable = nullptr;
-  struct {  // what the symbology of immediate geometry was made of
-    const MatSymb *symbology = nullptr, *override = nullptr;
-    uint32_t merge = 0;
-    const ColorTable* colourTable = nullptr;
-    uint32_t tableChanges = 0;
-  } resolvedList;
+// What the view makes of a symbology.
+struct SymbologyInView {
   int32_t lineMethod = 1;  // 0 the stroker, 1 thin, 2 the back end
   LineStyle* lineStyle = nullptr;
   TextureRecord* lineTexture = nullptr;
@@ -139,9 +119,46 @@ struct RDDrawContext : BoundTarget {
   TextureRecord* materialTexture2 = nullptr;
   bool lightingAllowed = false;
   bool fillHidden = false;
+};
+
+// How it looks.
+struct DrawnLooks : SymbologyInView {
+  uint32_t requestedState = 0;
+  const MatSymb* symbology = nullptr;
+  struct {  // what the symbology of immediate geometry was made of
+    const MatSymb *symbology = nullptr, *override = nullptr;
+    uint32_t merge = 0;
+    const ColorTable* colourTable = nullptr;
+    uint32_t tableChanges = 0;
+  } resolvedList;
   Look look;  // of what is drawn now
   TextureRecord* passTexture = nullptr;
   float passTransparency = 0;  // of its picture, as a whole
+
+  // What is drawn next finds its symbology anew.
+  void forgetSymbology() { symbology = nullptr, resolvedList = {}; }
+};
+
+struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, DrawnLooks {
+  RDRenderState* renderState = nullptr;
+  RDFX* fx = nullptr;
+  DisplayContext* displayContext = nullptr;
+  std::shared_ptr<VertexArena> drawMemory;  // take it as DrawMemory
+
+  // For one paint or frame.
+  uint16_t lightMode = 0;  // 1 the default light, 2 white ones, 3 others: the picture is tone-mapped
+  float ambient[4] = {0.2f, 0.2f, 0.2f, 1.0f};
+  LightList lights;          // as they lie in the view
+  int32_t overlayLevel = 0;  // not 0: draw in order
+  bool flatDrawing = false, sortDeferred = false;
+  bool drawsAgain = false;  // the next pass draws the same elements
+  std::shared_ptr<KeptSurfaces> keptSurfaces;
+  PictureRun* pictures = nullptr;  // takes those of elements that are nothing else
+  uint32_t whites = 0;             // bits of ColorBlock: those of a drawing that becomes a texture
+
+  Placement placement;
+  ElementRecord* immediateElement = nullptr;
+  const ColorTable* colourTable = nullptr;
 
   // View switches: copies made when the attribute word is applied.
   uint32_t textures = 1, materials = 1;
@@ -179,6 +196,8 @@ struct RDDrawContext : BoundTarget {
   }
   float unitScale() const { return renderState->view2d ? placement.maxScaleXY : placement.maxScale; }
   float widthScale() const { return unitScale() * placement.lineScale; }
+  // Of lines in this view, in pixels.
+  float halfWidth() const;
   // Clip masks and viewlet frames are drawn as bare areas.
   bool solidOnly() const { return drawingClipMask || drawingFrame; }
 

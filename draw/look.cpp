@@ -81,7 +81,7 @@ struct LookMaker {
   }
 
   int32_t lineWidth() const {
-    return !symbology || has(symb::WorldWidth) ? 1 : int32_t(symbology->halfWidth * 2 + 0.5f);
+    return !symbology || has(symb::WorldWidth) ? 1 : int32_t(context.halfWidth() * 2 + 0.5f);
   }
 
   void line(TextureRecord* picture) {

@@ -113,7 +113,7 @@ float halfEdgeWidth(const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   if (!(view.attributes & ModeBit::Edges)) return 0;
   if (view.edge.visibleOptions & EdgeOption::Width) return float(view.edge.width) * 0.5f;
-  return context.symbology ? context.symbology->halfWidth : 0.5f;
+  return context.halfWidth();
 }
 
 int32_t RDDrawContext::choosePasses() {

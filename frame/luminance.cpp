@@ -18,7 +18,7 @@ void ensureToneMap(RDRenderState& state) {
       RDKelvor& kelvor = *graphicsContext()->kelvors.idle();
       tone.apply = tone.clamp = 0;  // the scene as it is lit, not as the last frame showed it
       kelvor.prepareSceneSampling(context);
-      kelvor.applyLights(context->lights);
+      kelvor.applyLights(context->lights.head());
       kelvor.prepareViewVolumeLighting();
       tone.set(calcSceneLuminance([&](size_t count, float* colours) { kelvor.sampleLitColours(count, colours); }));
     }

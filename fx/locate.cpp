@@ -118,7 +118,7 @@ void LocateSink::lines(const LineSet& set) {
   // What is wide is found wherever it is painted; the nearest middle still wins.
   const MatSymb* const symbology = context_->symbology;
   const ViewMargin margin =
-      symbology && symbology->width > 1 ? pixelMargin(*context_->renderState, symbology->halfWidth) : ViewMargin{};
+      symbology && symbology->width > 1 ? pixelMargin(*context_->renderState, context_->halfWidth()) : ViewMargin{};
   if (!isNear(set.points.size(), points, margin)) return;
   forEachSegment(set, [&](size_t i, size_t j) {
     if (!(codes_[i] & codes_[j])) wideSegment(points[i], points[j], margin);

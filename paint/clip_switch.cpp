@@ -36,8 +36,7 @@ int32_t drawRecords(RDView& view, ElementRecord* head) {
 void forgetElementState(RDDrawContext& context) {
   context.element = nullptr;
   context.preparedEntry = nullptr;
-  context.symbology = nullptr;
-  context.resolvedList = {};
+  context.forgetSymbology();
   context.clipDirty = true;
 }
 

@@ -115,8 +115,7 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
   } else {
     if (!keepDepth) setDepthState(context, true, true);
     setUpLights(paint);
-    context.symbology = nullptr;
-    context.resolvedList = {};
+    context.forgetSymbology();
   }
   if (asked & paint::Stepwise) keepListOrder(view);
   state.applyAttributes(asked);

@@ -134,8 +134,7 @@ class PaintingAside {
     context = std::move(vectors_);
     context.preparedEntry = nullptr;
     context.clipDirty = true;
-    context.symbology = nullptr;
-    context.resolvedList = {};
+    context.forgetSymbology();
     state.applyAttributes(asked_);
     context.bindEffects(FxMode::Vectors);
   }

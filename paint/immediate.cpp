@@ -166,7 +166,7 @@ int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDraw
     context.element = &element;
     context.insideView = around->insideView;
     context.subPixel = around->subPixel;
-    const float width = context.symbology->halfWidth + 1;
+    const float width = context.halfWidth() + 1;
     if (context.damageRecord && around->rectValid && width > around->regionTolerance) {
       context.accumulateRegion(view->currentList->ranges.top(), width);
     }

@@ -41,21 +41,23 @@ void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
       light.hasDirection ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};
 }
 
-// The host's lights, null when the default ones take their place.
-LightRecord* ownLights(const RDView& view) {
-  const bool phong = view.renderState.attributes & ModeBit::Phong;
-  const DisplayList* const list = phong ? view.mainList.get() : view.currentList;
-  const RDWindowContext* const window = windowOf(&view);
-  const bool moves = window && window->frameKind & picture::Dynamic;
-  if (settings().defaultlights || (moves && settings().dlights == 0)) return nullptr;
-  return list ? list->lights.head() : nullptr;
+// Whether all lie where the others do.
+bool lieAlike(const LightList& a, const LightList& b) {
+  const LightRecord *p = a.head(), *q = b.head();
+  for (; p && q; p = p->next, q = q->next)
+    if (p->viewPosition != q->viewPosition || p->viewDirection != q->viewDirection) return false;
+  return !p && !q;
 }
 
 }  // namespace
 
-LightRecord* lightsFor(const RDView& view) {
-  LightRecord* const own = ownLights(view);
-  return own ? own : defaultLight();
+const LightList& lightsFor(const RDView& view) {
+  const bool phong = view.renderState.attributes & ModeBit::Phong;
+  const DisplayList* const list = phong ? view.mainList.get() : view.currentList;
+  const RDWindowContext* const window = windowOf(&view);
+  const bool moves = window && window->frameKind & picture::Dynamic;
+  if (settings().defaultlights || (moves && settings().dlights == 0)) return defaultLights();
+  return list && !list->lights.empty() ? list->lights : defaultLights();
 }
 
 void setUpLights(const Paint& paint) {
@@ -63,23 +65,23 @@ void setUpLights(const Paint& paint) {
   constexpr uint32_t overlay = paint::Stepwise | paint::Overlay;
   RDDrawContext& context = view.drawContext;
   ToneTerms& tone = view.renderState.tone;
-  LightRecord* const first = (paint.asked & overlay) == overlay ? nullptr : ownLights(view);
+  const LightList& given = (paint.asked & overlay) == overlay ? defaultLights() : lightsFor(view);
   // A viewlet takes over what was measured, not what was estimated from the lights of its parent.
   if (view.parent && !tone.known) tone.current = 0;
-  context.lights = first ? first : defaultLight();
+  const LightList before = context.lights;
+  context.lights = given;
+  LightRecord* light = context.lights.head();
+  std::copy_n(light->colour, 4, context.ambient);
   context.lightMode = 1;
-  if (first) {
-    bool white = isWhite(*first);
-    for (LightRecord* light = first->next; light; light = light->next) {
-      white = white && isWhite(*light) && !light->castsShadows;
-      const Vec3f position = light->viewPosition, direction = light->viewDirection;
-      placeLight(context, *light, view.renderState.def.perspective);
-      // The scene is lit anew, also where only a transform of the display list has changed.
-      if (light->viewPosition != position || light->viewDirection != direction) tone.current = 0;
-    }
-    context.lightMode = white ? 2 : 3;
+  if (&given == &defaultLights()) return;
+  bool white = isWhite(*light);
+  while ((light = light->next)) {
+    white = white && isWhite(*light) && !light->castsShadows;
+    placeLight(context, *light, view.renderState.def.perspective);
   }
-  std::copy_n(context.lights->colour, 4, context.ambient);
+  context.lightMode = white ? 2 : 3;
+  // The scene is lit anew, also where only a transform of the display list has changed.
+  if (!lieAlike(before, context.lights)) tone.current = 0;
 }
 
 void RDDrawContext::switchLighting() {
@@ -89,5 +91,5 @@ void RDDrawContext::switchLighting() {
     ensureToneMap(*renderState);
   else
     renderState->tone.apply = renderState->tone.clamp = 0;
-  glib->applyLights(lights);
+  glib->applyLights(lights.head());
 }

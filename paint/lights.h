@@ -3,12 +3,12 @@
 
 #include "paint/walk.h"
 
-struct LightRecord;
+class LightList;
 
-// Places them in the view, for all that is painted next.
+// Places a copy of them in the view, for all that is painted next.
 void setUpLights(const Paint& paint);
-// The lights of a view, the ambient one first.
-LightRecord* lightsFor(const RDView& view);
+// The lights of a view as the host has set them, the ambient one first.
+const LightList& lightsFor(const RDView& view);
 
 // Whether the view shows shadows of its lights. Then a picture comes out whole or not at all: what is added later may
 // darken any part of it.

@@ -70,7 +70,7 @@ struct Margin {
     if (!symbology) return;
     world = symbology->flags & symb::WorldWidth;
     size = world ? std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) * context.unitScale()
-                 : std::max(symbology->halfWidth, halfEdgeWidth(context)) + 1;
+                 : std::max(context.halfWidth(), halfEdgeWidth(context)) + 1;
     if (symbology->extSymbology) size *= 4;  // mitres and caps
   }
   float inView(const RDRenderState& view, const ViewBox& box) const {

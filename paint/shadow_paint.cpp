@@ -73,7 +73,7 @@ int32_t paintInEachLight(const Paint& paint, uint32_t slot, FunctionRef<int32_t(
   const Restore again(context.drawsAgain, !once);
   int32_t status = first();
   const Restore bands(context.recordBands, false);
-  for (LightRecord* light = context.lights; light && status == 0; light = light->next) {
+  for (LightRecord* light = context.lights.head(); light && status == 0; light = light->next) {
     if (!light->castsShadows) continue;
     context.drawsAgain = countCasting(light->next) > 0;
     status = paintShadowVolumes(paint, *light);
@@ -89,14 +89,14 @@ bool showsShadows(const RDView& view) {
   if (!(state.attributes & ModeBit::Phong)) return false;
   // Shadows need the depths that such views do without.
   const bool inOrder = state.listAttributes & ListBit::WithoutDepth || view.currentList->queue(0).sorted;
-  return !(state.view2d && inOrder) && countCasting(lightsFor(view)) > 0;
+  return !(state.view2d && inOrder) && countCasting(lightsFor(view).head()) > 0;
 }
 
 int32_t paintWithShadows(const Paint& paint) {
   RDView& view = paint.view;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
-  const size_t times = context.glib->lightsInMerge() ? 1 : countCasting(context.lights) + 1;
+  const size_t times = context.glib->lightsInMerge() ? 1 : countCasting(context.lights.head()) + 1;
   const Restore share(view.renderState.lightShare, 1 / float(times));
   paint.walk().frontLayer = 0;
   const DisplayEntry* painted = nullptr;

@@ -32,6 +32,13 @@ void replace(LightRecord* light, const LightRecord& by) {
 
 }  // namespace
 
+LightList& LightList::operator=(const LightList& other) {
+  if (this == &other) return *this;
+  clear();
+  for (const LightRecord* light = other.head_; light; light = light->next) append(*light);
+  return *this;
+}
+
 void LightList::clear() {
   used_ = 0;
   head_ = tail_ = nullptr;
@@ -125,8 +132,8 @@ void setPortraitLights(LightList& lights, const float* colourA, const float* col
   }
 }
 
-LightRecord* defaultLight() {
-  static LightList& lights = *[] {
+const LightList& defaultLights() {
+  static const LightList& lights = *[] {
     constexpr float half[] = {0.5f, 0.5f, 0.5f}, third[] = {0.3f, 0.3f, 0.3f};
     auto made = std::make_unique<LightList>();
     made->ambient();
@@ -134,5 +141,5 @@ LightRecord* defaultLight() {
     made->append(viewFixedLight(portraitB, third));
     return made.release();
   }();
-  return lights.head();
+  return lights;
 }

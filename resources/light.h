@@ -10,9 +10,9 @@ struct ClipSetEntry;
 
 struct LightRecord {
   LightRecord* next = nullptr;
-  ClipSetEntry* clipSet = nullptr;  // position and direction are in its coordinates
-  Vec3d position, direction;        // the direction is that of the light's travel
-  Vec3f viewPosition, viewDirection;
+  ClipSetEntry* clipSet = nullptr;    // position and direction are in its coordinates
+  Vec3d position, direction;          // the direction is that of the light's travel
+  Vec3f viewPosition, viewDirection;  // in the view, of those that its frames have placed
   float colour[4] = {0, 0, 0, 1};
   // Full angles of the cone: no light outside the outer, full light within the inner one.
   float outerAngle = 1.5707964f, innerAngle = 1.5707964f;
@@ -31,8 +31,8 @@ struct LightRecord {
 class LightList {
  public:
   LightList() = default;
-  LightList(const LightList&) = delete;
-  LightList& operator=(const LightList&) = delete;
+  LightList(const LightList& other) { *this = other; }
+  LightList& operator=(const LightList& other);
 
   LightRecord* head() const { return head_; }
   LightRecord* tail() const { return tail_; }
@@ -64,5 +64,5 @@ void setFlashLight(LightList& lights, ClipSetEntry* clipSet, const float* colour
 // Two lights from the viewer's side, or a single one.
 void setPortraitLights(LightList& lights, const float* colourA, const float* colourB, bool single);
 
-// The head of a fixed list: ambient, and two lights from the viewer's side.
-LightRecord* defaultLight();
+// A fixed list: ambient, and two lights from the viewer's side.
+const LightList& defaultLights();

@@ -96,7 +96,6 @@ void complete(MatSymb& s) {
   }
   s.lineRgba[3] = float(s.lineColor >> 24) / 255;
   s.fillRgba[3] = float(s.fillColor >> 24) / 255;
-  s.halfWidth = float(s.width) * 0.5f;
 }
 
 const MatSymb* intern(const MatSymb& record, bool derived) {

@@ -62,7 +62,6 @@ struct RDMatSymb {
   float lineRgba[4] = {}, fillRgba[4] = {};  // the fourth is the transparency
   int32_t colorIndex = -1;                   // the largest index used
   int32_t width = 0;                         // pixels
-  mutable float halfWidth = 0;               // rewritten for each view
   float startHalfWorldWidth = 0, endHalfWorldWidth = 0;
   LineStyle* lineStyle = nullptr;
   GradientFill* fillWord = nullptr;
@@ -84,7 +83,6 @@ constexpr MatSymb RDMatSymb::ofColor(uint32_t color) {
   s.flags = color > 0xFFFFFF ? symb::LineTransparent | symb::FillTransparent : 0;
   for (int i = 0; i < 4; ++i) s.lineRgba[i] = s.fillRgba[i] = float(color >> 8 * i & 255) / 255;
   s.width = 1;
-  s.halfWidth = 0.5f;
   return s;
 }
 

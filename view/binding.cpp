@@ -126,7 +126,6 @@ void resetLists(RDView& view, bool main, bool alternate) {
 void shareLists(const RDView& source, RDView& target) {
   releasePaintState(target, true);
   target.drawContext.resetPaint();
-  target.drawContext.lights = source.drawContext.lights;  // its own ones may go with its list
   target.drawContext.colourTable = source.drawContext.colourTable;
   forgetLists(target);
   target.mainList = source.mainList;

@@ -95,8 +95,7 @@ void requestDeferredSlots(RDView* view) {
 }
 
 void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
-  view.drawContext.symbology = nullptr;
-  view.drawContext.resolvedList = {};
+  view.drawContext.forgetSymbology();
   DisplayList& list = *view.currentList;
   LaterPasses& later = walk.later;
   list.selectSlot(0);

@@ -18,7 +18,7 @@
 
 // How far beyond the view box a line's middle can lie while its edge is seen.
 inline ViewMargin lineMargin(const RDDrawContext& context) {
-  return pixelMargin(*context.renderState, (context.symbology ? context.symbology->halfWidth : 0) + 0.5f);
+  return pixelMargin(*context.renderState, context.halfWidth() + 0.5f);
 }
 
 // Pixels around the view in which a dashed line keeps its course: dashes are counted from its start, so that cut at the

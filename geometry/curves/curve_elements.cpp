@@ -90,7 +90,7 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
   const RDRenderState& view = *context.renderState;
   const Placement& placement = context.placement;
   const MatSymb* const symbology = context.symbology;
-  const float radius = symbology && !(symbology->flags & symb::WorldWidth) ? symbology->halfWidth : 0.5f;
+  const float radius = symbology && !(symbology->flags & symb::WorldWidth) ? context.halfWidth() : 0.5f;
   const auto unitAlong = [&](size_t i) {  // in the element, along the screen
     const Vec3f& row = placement.rotation[i];
     return row * (radius / (view.pixelsPerUnit[i] * dot(row, row)));

@@ -83,8 +83,8 @@ bool drawDot(RDDrawContext& context, const PointArray& points) {
   const RDRenderState& view = *context.renderState;
   const Vec3f p = context.placement.toView(to<float>(points[0]));
   const float pixel = (view.def.perspective ? -p.z / view.def.distance : 1) / view.pixelsPerUnit[0];
-  float half =
-      worldWidth ? std::max(s->startHalfWorldWidth, s->endHalfWorldWidth) * context.widthScale() : s->halfWidth * pixel;
+  float half = worldWidth ? std::max(s->startHalfWorldWidth, s->endHalfWorldWidth) * context.widthScale()
+                          : context.halfWidth() * pixel;
   if (s->extSymbology && s->extSymbology->finishes & finish::CapMask) half = pixel / 20;
   const Vec3f ends[] = {p - Vec3f{half, 0, 0}, p + Vec3f{half, 0, 0}};
   drawCurvePolyline(context, 2, ends, 0);

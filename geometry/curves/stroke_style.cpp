@@ -47,8 +47,6 @@ void setDashes(StrokeStyle& s, uint32_t pattern) {
     }
 }
 
-float halfWidthInPixels(const MatSymb& symbology) { return symbology.halfWidth + 0.4f; }
-
 // Returns by how much the ends grew together so that they can be seen.
 float setWorldWidths(StrokeStyle& s, const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
@@ -128,8 +126,8 @@ StrokeStyle::StrokeStyle(const RDDrawContext& context, float length) {
   if (worldWidths) {
     widening = setWorldWidths(*this, context);
   } else {
-    halfWidthStart = halfWidthEnd = halfWidthInPixels(symbology) / view.pixelsPerUnit[0];
-    roundJoins = symbology.halfWidth >= 1.1f;
+    halfWidthStart = halfWidthEnd = (context.halfWidth() + 0.4f) / view.pixelsPerUnit[0];
+    roundJoins = context.halfWidth() >= 1.1f;
     stretch = stretchOf(context);
   }
   maxHalfWidth = std::max(halfWidthStart, halfWidthEnd);

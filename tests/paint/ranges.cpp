@@ -82,7 +82,7 @@ TEST(ClassifyRange, GivesBandsAndDamage) {
   EXPECT_EQ(damage.x0, 0);
   EXPECT_EQ(damage.y1, 480);
   EXPECT_EQ(classify(245, 0, 250, 1), 0u);
-  line.halfWidth = 10;
+  line.width = 20;
   EXPECT_NE(classify(245, 0, 250, 1), 0u) << "a thick line reaches into the view";
   s.view->renderState.rangeCulling = false;
   EXPECT_EQ(classify(900, 0, 950, 1), 1u);

@@ -62,7 +62,8 @@ TEST(Lights, ConesAndFalloff) {
   const LightRecord cone = add({.position = place, .direction = up, .outerAngle = 1, .innerAngle = 0});
   EXPECT_FLOAT_EQ(cone.cosHalfOuter, 0.87758256f);
   EXPECT_EQ(cone.cosHalfInner, 1);
-  EXPECT_EQ(add({.position = place, .direction = up, .outerAngle = 1, .innerAngle = 2}).cosHalfInner, cone.cosHalfOuter);
+  EXPECT_EQ(add({.position = place, .direction = up, .outerAngle = 1, .innerAngle = 2}).cosHalfInner,
+            cone.cosHalfOuter);
   EXPECT_TRUE(add({.position = place, .attenuationDistance = 0.001}).isAttenuated);
   EXPECT_FALSE(add({.position = place, .attenuationDistance = 0.0009}).isAttenuated);
   EXPECT_FALSE(add({.direction = up, .d2Factor = 5}).isD2Intensity) << "without a position";
@@ -79,12 +80,12 @@ TEST(Lights, DefaultSet) {
   for (int most = 0; most < 5; ++most) {  // it is whole once there is memory for it
     allocationsLeft = most;
     try {
-      defaultLight();
+      defaultLights();
     } catch (const std::bad_alloc&) {}
     allocationsLeft = INT_MAX;
   }
-  const LightRecord* light = defaultLight();
-  EXPECT_EQ(defaultLight(), light);
+  const LightRecord* light = defaultLights().head();
+  EXPECT_EQ(defaultLights().head(), light);
   EXPECT_FLOAT_EQ(light->colour[0], 0.2f);
   EXPECT_NEAR(light->next->viewDirection.z, -0.816497, 1e-6);
   EXPECT_NEAR(light->next->next->viewDirection.x, -0.393919, 1e-6);

@@ -51,7 +51,6 @@ TEST(Symbology, DefinersFillTheRecord) {
     EXPECT_EQ(c.symbology->lineColor, c.line);
     EXPECT_EQ(c.symbology->fillColor, c.fill);
     EXPECT_EQ(c.symbology->width, c.width);
-    EXPECT_EQ(c.symbology->halfWidth, float(c.width) / 2);
     EXPECT_EQ(c.symbology->startHalfWorldWidth, c.start);
     EXPECT_EQ(c.symbology->endHalfWorldWidth, c.end);
   }

@@ -95,11 +95,11 @@ TEST(ViewResources, SceneLuminanceComesFromTheLights) {
     kelvor->prepareViewVolumeLighting();
     return calcSceneLuminance([&](size_t count, float* colours) { kelvor->sampleLitColours(count, colours); });
   };
-  const LuminanceStats stats = estimate(defaultLight());
+  const LuminanceStats stats = estimate(defaultLights().head());
   EXPECT_GT(stats.logAverage, 0.03f);
   EXPECT_LT(stats.logAverage, stats.white);
   EXPECT_LT(stats.white, 1.5f);
-  EXPECT_EQ(estimate(defaultLight()).logAverage, stats.logAverage);
+  EXPECT_EQ(estimate(defaultLights().head()).logAverage, stats.logAverage);
   LightRecord dark;
   EXPECT_EQ(estimate(&dark).white, 0);
 }

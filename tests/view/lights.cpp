@@ -29,10 +29,10 @@ struct Lit : Scene {
 TEST(Lights, AreTheDefaultOnesWithoutAList) {
   Lit scene;
   EXPECT_EQ(scene.modeOfAPaint(), 1u);
-  EXPECT_EQ(scene.context.lights, defaultLight());
+  EXPECT_EQ(scene.context.lights.tail()->colour[0], 0.3f);
   scene.add(0.5f);
   EXPECT_EQ(scene.modeOfAPaint(), 2u);
-  EXPECT_EQ(scene.context.lights, scene.lights.head());
+  EXPECT_EQ(scene.context.lights.tail(), scene.context.lights.head());
   EXPECT_EQ(scene.context.ambient[0], 0.5f);
   scene.add(1.2f);
   EXPECT_EQ(scene.modeOfAPaint(), 3u) << "brighter than white";
@@ -180,17 +180,18 @@ TEST(Lights, ShineInMeteredPaints) {
 TEST(Lights, AreCarriedIntoTheView) {
   Lit scene;
   scene.add(0.2f);  // the ambient one
-  LightRecord* const placed = scene.add(1);
-  placed->hasPosition = 1;
-  placed->position = {42, 24, 0};
-  placed->hasDirection = 1;
-  placed->direction = {0, 3, 0};
-  LightRecord* const flash = scene.add(1);
-  flash->isFlash = 1;
-  LightRecord* const fixed = scene.add(1);
-  fixed->isViewFixed = 1;
-  fixed->viewDirection = {0.5f, 0, 0};
+  LightRecord* const lamp = scene.add(1);
+  lamp->hasPosition = 1;
+  lamp->position = {42, 24, 0};
+  lamp->hasDirection = 1;
+  lamp->direction = {0, 3, 0};
+  scene.add(1)->isFlash = 1;
+  LightRecord* const own = scene.add(1);
+  own->isViewFixed = 1;
+  own->viewDirection = {0.5f, 0, 0};
   scene.modeOfAPaint();
+  const LightRecord *const placed = scene.context.lights.head()->next, *const flash = placed->next,
+                           *const fixed = flash->next;
   EXPECT_FLOAT_EQ(placed->viewPosition.x, 10) << "from the middle of the window";
   EXPECT_FLOAT_EQ(placed->viewDirection.y, -1) << "pixels count down";
   EXPECT_EQ(flash->hasDirection, 1);
