@@ -124,7 +124,7 @@ void RDCache::clear() {
   ids_.clear();
   idleBuilders_.clear();
   for (const auto& builder : builders_) idleBuilders_.push_back(builder.get());
-  deferred_.clear();
+  deferred_.clear(), unlisted_ = 0;
   elementCount_ = deferredCount_ = 0;
   geometryPool.clear();
   glyphs_.clear();
@@ -250,6 +250,11 @@ void RDCache::defer(ElementRecord* chain) {
     r.deferred.push_back(this);
   }
   deferred_.push_back(chain);
+  if (!DeletionsWait::now()) unlistDeferred();
+}
+
+void RDCache::unlistDeferred() {
+  while (unlisted_ < deferred_.size()) unlistElement(deferred_[unlisted_++]);
 }
 
 void RDCache::freeRecords(ElementRecord* chain) {
@@ -267,6 +272,7 @@ void RDCache::freeRecords(ElementRecord* chain) {
 void RDCache::flushDeletes() {
   if (deferred_.empty()) return;
   if (deferredCount_ == elementCount_) return clear();
+  unlisted_ = 0;
   for (ElementRecord* chain : std::exchange(deferred_, {})) freeRecords(chain);
   elementCount_ -= std::exchange(deferredCount_, 0);
 }
@@ -342,8 +348,12 @@ void forEachGeometry(FunctionRef<void(const RDGeom&)> visit) {
 
 DeletionsWait::DeletionsWait() { ++registry().waits; }
 DeletionsWait::~DeletionsWait() {
-  --registry().waits;
-  if (!elementsAreHeld()) flushDeferredDeletes();
+  Registry& r = registry();
+  if (--r.waits > 0) return;
+  if (elementsAreHeld())
+    for (Cache* cache : r.deferred) cache->unlistDeferred();
+  else
+    flushDeferredDeletes();
 }
 bool DeletionsWait::now() { return registry().waits > 0; }
 

@@ -66,6 +66,8 @@ struct RDCache {
   void deleteElement(ElementRecord* head);
   void deleteRecords(ElementRecord* chain);
   void flushDeletes();
+  // Views no longer show what waits.
+  void unlistDeferred();
   void forEachGeometry(FunctionRef<void(const RDGeom&)> visit);
 
  private:
@@ -83,6 +85,7 @@ struct RDCache {
   std::vector<std::unique_ptr<OpenElementState>> builders_;
   std::vector<OpenElementState*> idleBuilders_;
   std::vector<ElementRecord*> deferred_;  // chains whose deletion waits
+  size_t unlisted_ = 0;                   // so many of them are out of the lists
   uint32_t elementCount_ = 0, deferredCount_ = 0;
 };
 

@@ -31,6 +31,11 @@ WorldPlane inWorld(const ViewDefinition& view, const PlaneSet& plane) {
   return {plane.place + toWorld(view, plane.point - plane.place), toWorld(view, plane.normal)};
 }
 
+Vec3d inView(const ViewDefinition& view, const ClipSetEntry& entry, Vec3d point) {
+  const Vec3d place = view.rows * (entry.transform.translation - view.origin), aside = entry.transform.vector(point);
+  return place + (entry.frameMode ? aside : view.rows * aside);
+}
+
 uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
                              double tolerance) {
   if (!entry.planeSets) return Visibility::Inside;

@@ -45,7 +45,7 @@ void ClipTree::reset() {
   root = rootTransform = {};
   root.clip = &rootClip_;
   rootTransform.clip = &rootTransformClip_;
-  current = base = &root;
+  base = &root;
 }
 
 ClipRecord* ClipTree::find(uint32_t id) const {
@@ -109,18 +109,19 @@ void ClipTree::evaluateClip(ClipRecord& clip) {
   for (ClipSetEntry* entry = clip.entries; entry; entry = entry->nextOfClip) evaluate(entry);
 }
 
-void ClipTree::defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, ElementRecord* element) {
-  ClipRecord* clip = current->clip->clipId == id ? current->clip : find(id);
+void ClipTree::defineBoundary(const ClipSetEntry& current, uint32_t id, const ClipDefinitionPiece* pieces,
+                              ElementRecord* element) {
+  ClipRecord* clip = current.clip->clipId == id ? current.clip : find(id);
   if (!clip || !(clip->clipFlags & ClipFlag::Defined)) return;
   const bool temporary = clip->clipFlags & ClipFlag::Temporary;
-  if (!temporary && current->isTemporary()) return;
+  if (!temporary && current.isTemporary()) return;
   if (temporary && element) element = list_.scratch().copyElement(*element);
   setBoundary(*clip, pieces, element);
   evaluateClip(*clip);
 }
 
-void ClipTree::define(uint32_t id, const ClipDefinition& definition) {
-  if (current->isTemporary()) return;
+void ClipTree::define(const ClipSetEntry& current, uint32_t id, const ClipDefinition& definition) {
+  if (current.isTemporary()) return;
   ClipRecord* clip = findOrMake(id);
   clip->clipFlags |= ClipFlag::Defined;
   set(*clip, definition);
@@ -147,7 +148,7 @@ ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
   return entry;
 }
 
-bool ClipTree::push(uint32_t id) {
+bool ClipTree::push(ClipSetEntry*& current, uint32_t id) {
   ClipRecord* clip = findOrCopy(id);
   if (!clip) clip = findOrMake(id);
   // What lies under a temporary one ends with it.
@@ -155,7 +156,7 @@ bool ClipTree::push(uint32_t id) {
   return clip->clipFlags & ClipFlag::Defined;
 }
 
-void ClipTree::pushTemporary(const ClipDefinition& definition) {
+void ClipTree::pushTemporary(ClipSetEntry*& current, const ClipDefinition& definition) {
   ClipRecord* clip = clips_.take();
   clip->clipFlags = ClipFlag::Defined | ClipFlag::Temporary;
   set(*clip, definition);
@@ -181,7 +182,7 @@ ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
   return entry;
 }
 
-void ClipTree::pop() {
+void ClipTree::pop(ClipSetEntry*& current) {
   if (current == base) return;
   ClipSetEntry* entry = std::exchange(current, current->parent ? current->parent : base);
   if (!entry->isTemporary() || !entry->parent) return;  // without a parent it was popped before
@@ -204,14 +205,17 @@ void ClipTree::dropPopped() {
   while (popped_) drop(std::exchange(popped_, popped_->nextSibling));
 }
 
-void ClipTree::popAllToBase() {
-  while (current != base && current->isTemporary()) pop();
+void ClipTree::popAllToBase(ClipSetEntry*& current) {
+  while (current != base && current->isTemporary()) pop(current);
   current = base;
 }
 
 void ClipTree::defineRootTransform(const double* transform) {
-  if (current != base) popAllToBase();
-  current = base = transform ? &rootTransform : &root;
+  ClipSetEntry* const next = transform ? &rootTransform : &root;
+  list_.forEachPen([&](Pen& pen) {
+    if (pen.clipSet) popAllToBase(pen.clipSet), pen.clipSet = next;
+  });
+  base = next;
   if (!transform) return;
   rootTransformClip_.transform = ClipTransform::fromRows(transform);
   evaluate(&rootTransform);
@@ -225,8 +229,6 @@ bool ClipTree::highlight(uint32_t id, bool on) {
   for (ClipSetEntry* entry = clip->entries; entry; entry = entry->nextOfClip) forEachBelow(entry, inheritHighlight);
   return true;
 }
-
-ClipSetEntry* ClipTree::lasting() { return lasting(current); }
 
 ClipSetEntry* ClipTree::lasting(ClipSetEntry* entry) {
   if (!entry->isTemporary()) return entry;
@@ -356,11 +358,13 @@ void ClipTree::loseElement(ClipRecord& clip) {
 }
 
 void ClipTree::forgetTemporary(FunctionRef<bool(const ElementRecord&)> gone) {
-  for (ClipSetEntry* entry = current; entry; entry = entry->parent)
-    if (entry->isTemporary() && entry->clip->definingElement && gone(*entry->clip->definingElement)) {
-      entry->clip->definingElement = nullptr;
-      evaluate(entry);
-    }
+  list_.forEachPen([&](const Pen& pen) {
+    for (ClipSetEntry* entry = pen.clipSet; entry; entry = entry->parent)
+      if (entry->isTemporary() && entry->clip->definingElement && gone(*entry->clip->definingElement)) {
+        entry->clip->definingElement = nullptr;
+        evaluate(entry);
+      }
+  });
 }
 
 ClipSetEntry* ClipTree::findSet(const uint32_t* ids) const {

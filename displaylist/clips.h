@@ -105,26 +105,30 @@ class ClipTree {
   ClipTree& operator=(const ClipTree&) = delete;
 
   ClipSetEntry root, rootTransform;
-  ClipSetEntry* current = nullptr;
   ClipSetEntry* base = nullptr;  // one of the two roots
   PlaneSetPool fillPlanes;       // of filled clips that are made of planes for a paint
 
   void reset();
 
+  // What follows works on the clip set that a view has come to.
+  //
   // Another boundary for a defined clip, or a whole definition; refused while temporary clips are pushed.
-  void defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, ElementRecord* element);
-  void define(uint32_t id, const ClipDefinition& definition);
-  bool push(uint32_t id);
-  void pushTemporary(const ClipDefinition& definition);
-  void pop();
-  void popAllToBase();
+  void defineBoundary(const ClipSetEntry& current, uint32_t id, const ClipDefinitionPiece* pieces,
+                      ElementRecord* element);
+  void define(const ClipSetEntry& current, uint32_t id, const ClipDefinition& definition);
+  bool push(ClipSetEntry*& current, uint32_t id);
+  void pushTemporary(ClipSetEntry*& current, const ClipDefinition& definition);
+  void pop(ClipSetEntry*& current);
+  void popAllToBase(ClipSetEntry*& current);
+  // That without temporary clips, which do not outlive a paint.
+  ClipSetEntry* lasting(ClipSetEntry* current);
+
+  // All views come back to the root.
   void defineRootTransform(const double* transform);
   bool highlight(uint32_t id, bool on);
 
   // Drops the temporary clips that were popped while entries of later passes used them: those are gone now.
   void dropPopped();
-  // The clip set of all that is pushed but temporary clips, which do not outlive a paint.
-  ClipSetEntry* lasting();
   // The same chain of clips in this tree.
   ClipSetEntry* copyChain(const ClipSetEntry* entry);
   // Composes transform and planes of an entry and of all below it.
@@ -153,7 +157,6 @@ class ClipTree {
   ClipSetEntry* enter(ClipRecord* clip, ClipSetEntry* parent);
   ClipRecord* temporaryCopy(const ClipRecord& source);
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
-  ClipSetEntry* lasting(ClipSetEntry* entry);
   void drop(ClipSetEntry* temporary);
   template <class F>
   static void forEachBelow(ClipSetEntry* top, F f);
@@ -173,6 +176,9 @@ class ClipTree {
   ClipSetEntry* popped_ = nullptr;  // temporary ones in use, by nextSibling
   uint32_t changes_ = 0;
 };
+
+// Where a point of a clip set's own world lies in a view.
+Vec3d inView(const ViewDefinition& view, const ClipSetEntry& entry, Vec3d point);
 
 // How a range lies to a clip set: a code of Visibility. What reaches out by the tolerance is still inside.
 uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,

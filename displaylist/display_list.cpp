@@ -38,14 +38,22 @@ void DisplayList::reset() {
   clearEntries();
   clips.reset();
   lights.clear();
-  ranges.clear();
   ownMultiMatTable.entries.clear();
   currentMultiMatTable = &ownMultiMatTable;
-  currentMatSymb = overrideMatSymb = nullptr;
-  overrideMask = 0;
   captureCache.reset();
   scratchCache.reset();
   tileCache.reset();
+}
+
+Pen& DisplayList::pen(const RDView& view) {
+  Pen& pen = shownIn(view).pen;
+  if (!pen.clipSet) pen.clipSet = clips.base;
+  return pen;
+}
+
+void DisplayList::forget(const RDView& view) {
+  if (ShownList* const known = knownBy(view); known && known->pen.clipSet) clips.popAllToBase(known->pen.clipSet);
+  EntrySlots::forget(view);
 }
 
 Cache& DisplayList::scratch() {
@@ -87,6 +95,15 @@ void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
   forEachDisplayList([&](DisplayList& list) {
     list.removeEntries([&](const DisplayEntry& entry) { return gone(*entry.record); });
     list.clips.forgetElements(gone);
+  });
+}
+
+void unlistElement(const ElementRecord* chain) {
+  if (!(flagsOf(chain) & ElementFlag::Listed)) return;
+  forEachDisplayList([&](DisplayList& list) {
+    if (list.captureCache) return;
+    list.remove(chain->id,
+                [](const DisplayEntry& entry) { return (entry.record->flags & ElementFlag::DeletePending) != 0; });
   });
 }
 

@@ -10,27 +10,25 @@
 #include "displaylist/clips.h"
 #include "displaylist/entries.h"
 #include "displaylist/multi_mat.h"
-#include "displaylist/ranges.h"
 #include "resources/light.h"
 
 struct DisplayList : EntrySlots {
   const std::shared_ptr<DisplayList> sourceList;  // of an alternate list: the main one, whose clips it knows too
   ClipTree clips{*this};
   LightList lights;
-  RangeStack ranges;
   MultiMatTable ownMultiMatTable;
   MultiMatTable* currentMultiMatTable = &ownMultiMatTable;
-  const MatSymb* currentMatSymb = nullptr;   // of records that have none
-  const MatSymb* overrideMatSymb = nullptr;  // merged over every entry's
-  uint32_t overrideMask = 0;                 // what the override replaces
-  std::shared_ptr<Cache> captureCache;       // receives what a capture paint draws
-  std::shared_ptr<Cache> scratchCache;       // immediate elements and those of temporary filled clips
-  std::shared_ptr<Cache> tileCache;          // where the host puts the tiles of images; repaints keep it
+  std::shared_ptr<Cache> captureCache;  // receives what a capture paint draws
+  std::shared_ptr<Cache> scratchCache;  // immediate elements and those of temporary filled clips
+  std::shared_ptr<Cache> tileCache;     // where the host puts the tiles of images; repaints keep it
 
   explicit DisplayList(std::shared_ptr<DisplayList> source = nullptr);
   ~DisplayList();
 
   void reset();
+  Pen& pen(const RDView& view);
+  // The view no longer uses it.
+  void forget(const RDView& view);
   // Brings up to date what is known of a group.
   void measure(EntryGroup& group);
   // These caches are made on first use.
@@ -45,7 +43,9 @@ bool elementsAreHeld();
 // Take out of all lists what refers to records that are about to be freed: a chain marked so, or whatever is chosen.
 void forgetElement(const ElementRecord* chain);
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
-// The same for the working slots alone.
+// Takes an element whose deletion waits out of what views show: only later passes, and captures, still have it.
+void unlistElement(const ElementRecord* chain);
+// Take out of the working slots alone what is chosen.
 void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone);
 // Call it after a change of an element's ranges or flags: lists know them of groups of entries.
 void changeGroupsOf(const ElementRecord* chain);

@@ -39,41 +39,43 @@ constexpr double depthSteps = 16776707.0;  // from the far side of a view to the
 
 // Where an entry belongs in a sorted slot: in one that lasts, however plans are looked at later.
 int32_t sortKeyOf(RDView& view, const DisplayEntry& entry, bool lasts) {
-  const ElementRecord& record = *entry.record;
   const ViewDefinition& def = view.renderState.def;
-  const bool hasDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
+  const Vec3d origin = originOf(entry);
   if (view.renderState.view2d) {
-    const double z = hasDepth ? entry.value() : record.origin.z;
-    const double layer = z + entry.clipSet->transform.translation.z + entry.clipSet->depthOffset;
+    const double layer = origin.z + entry.clipSet->transform.translation.z + entry.clipSet->depthOffset;
     if (lasts) return clampedKey(layer);
     return clampedKey((layer - def.origin.z) * def.rows[2].z / (double(def.far) - def.near) * depthSteps);
   }
   constexpr int64_t apart = 0x7fff01;  // elements with a priority lie before and behind all others
   if (const int64_t priority = view.drawContext.depthOffset; priority != 0)
     return clampedKey(static_cast<double>(priority < 0 ? priority - apart : priority + apart));
-  view.drawContext.prepareElement(entry.clipSet, &record.origin.x);
-  const double z = view.drawContext.placement.originView.z + (hasDepth ? entry.value() : 0);
+  const double z = inView(def, *entry.clipSet, origin).z;
   return clampedKey((z / (double(def.far) - def.near) + 0.5) * depthSteps);
 }
 
 }  // namespace
 
-std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const ElementRecord& record) {
+std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const Pen& pen, const ElementRecord& record) {
   const MatSymb* symbology = record.matSymb;
   if (!symbology && record.symbologyKey) {
     const MatSymb* const* entry = list.currentMultiMatTable->find(record.symbologyKey);
     if (entry && !*entry) return std::nullopt;
     if (entry) symbology = *entry;
   }
-  if (!symbology) symbology = list.currentMatSymb;
-  if (symbology && symbology->flags & symb::Empty)
-    symbology = mergeMatSymb(symbology, list.currentMatSymb, merge::IntoEmpty);
-  if (list.overrideMatSymb) symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+  if (!symbology) symbology = pen.matSymb;
+  if (symbology && symbology->flags & symb::Empty) symbology = mergeMatSymb(symbology, pen.matSymb, merge::IntoEmpty);
+  if (pen.overrideMatSymb) symbology = mergeMatSymb(symbology, pen.overrideMatSymb, pen.overrideMask);
   return symbology ? symbology : &defaultMatSymb;
 }
 
 void DisplayEntry::select(uint32_t assignFlags) {
   priority = (priority & ~(EntryFlag::Hidden | EntryFlag::Highlighted)) | selection(assignFlags);
+}
+
+Vec3d originOf(const DisplayEntry& entry) {
+  const ElementRecord& record = *entry.record;
+  const bool ownDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
+  return {record.origin.x, record.origin.y, ownDepth ? entry.value() : record.origin.z};
 }
 
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
@@ -85,13 +87,15 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
   if (current && entry.clipTolerance == 0) return kept;
 
   // In a closer view less is forgiven; in a wider one, what was cut off may be.
-  const auto tolerance = float(clipTolerance(view, record, clipSet));
+  RangeRecord range = record;
+  range.origin = originOf(entry);
+  const auto tolerance = float(clipTolerance(view, range, clipSet));
   const auto then = std::bit_cast<float>(uint32_t(entry.clipTolerance) << 16);
   if (current && (kept == Visibility::Inside ? tolerance >= then : tolerance <= 2 * then)) return kept;
-  const uint32_t visibility = classifyRangeInClip(view, record, clipSet, tolerance);
+  const uint32_t visibility = classifyRangeInClip(view, range, clipSet, tolerance);
   entry.priority &= ~EntryFlag::ClipMask;
   if (clipSet.frameMode) return visibility;  // it changes as the view turns
-  const bool always = visibility == Visibility::Inside && classifyRangeInClip(view, record, clipSet, 0) == visibility;
+  const bool always = visibility == Visibility::Inside && classifyRangeInClip(view, range, clipSet, 0) == visibility;
   entry.priority |= visibility;
   entry.clipTolerance = always ? 0 : uint16_t(std::bit_cast<uint32_t>(tolerance) >> 16);
   entry.changes = changes;
@@ -107,8 +111,8 @@ void EntrySlots::clearEntries() {
     passes_->ids.clear();
     passes_->lastOfKey.clear();
   });
-  forEachWalk([](PaintWalk& walk) { walk.at = nullptr; });
-  for (ShownList& shown : shown_) shown.missed.clear();
+  forEachPlace([](DisplayEntry*& place) { place = nullptr; });
+  for (ShownList& shown : shown_) shown.missed.clear(), shown.ranges.clear(), shown.seen.clear(), shown.pen = {};
   static_cast<EntryQueue&>(*this) = {};
   groups_.clear();
   emptyGroups_.clear();
@@ -137,6 +141,11 @@ void EntrySlots::forEachWalk(FunctionRef<void(PaintWalk&)> visit) {
     for (PaintWalk* walk : {&shown.whole, &shown.part, &shown.output}) visit(*walk);
 }
 
+void EntrySlots::forEachPlace(FunctionRef<void(DisplayEntry*&)> visit) {
+  forEachWalk([&](PaintWalk& walk) { visit(walk.at); });
+  for (ShownList& shown : shown_) visit(shown.bookmark);
+}
+
 void EntrySlots::inEachPaint(FunctionRef<void()> act) {
   LaterPasses& before = *passes_;
   selectPasses(unshown_);
@@ -153,10 +162,17 @@ bool EntrySlots::hasLaterPasses() {
          std::any_of(shown_.begin(), shown_.end(), [](const ShownList& shown) { return shown.hasLaterPasses(); });
 }
 
-ShownList& EntrySlots::shownIn(const RDView& view) {
+ShownList* EntrySlots::knownBy(const RDView& view) {
   for (ShownList& shown : shown_)
-    if (shown.view == &view) return shown;
-  return shown_.emplace_back(view, &nodes_);
+    if (shown.view == &view) return &shown;
+  return nullptr;
+}
+
+ShownList& EntrySlots::shownIn(const RDView& view) {
+  if (ShownList* const known = knownBy(view)) return *known;
+  ShownList& shown = shown_.emplace_back(view, &nodes_);
+  shown.seen.resize(groups_.size());
+  return shown;
 }
 
 void EntrySlots::forget(const RDView& view) {
@@ -212,7 +228,8 @@ void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, 
   if (sorted) return insertAfter(sortedPlace(view, first, last), first, last);
   if (!placeholder) return insertAfter(tail, first, last);
   changeGroupOf(*placeholder);
-  first->group = placeholder->group;
+  seeNoMore(*placeholder);
+  first->group = placeholder->group, first->place = placeholder->place;
   DisplayEntry* const next = std::exchange(first->queueNext, placeholder->queueNext);
   *placeholder = *first;
   if (first == last)
@@ -260,8 +277,8 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
   if (queue.tail == entry) queue.tail = previous;
   if (queue.paintCursor == entry) queue.paintCursor = previous;
   if (slot == 0)
-    forEachWalk([=](PaintWalk& walk) {
-      if (walk.at == entry) walk.at = previous;
+    forEachPlace([=](DisplayEntry*& place) {
+      if (place == entry) place = previous;
     });
   if (queue.sorted) {
     const bool isLast = !next || next->sortKey != entry->sortKey;
@@ -485,7 +502,8 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   if (!head || head->isOpen()) return;
   DisplayList& list = *view.currentList;
   const bool transient = flags & AssignFlag::Transient;
-  ClipSetEntry* const clipSet = transient ? list.clips.current : list.clips.lasting();
+  const Pen& pen = list.pen(view);
+  ClipSetEntry* const clipSet = transient ? pen.clipSet : list.clips.lasting(pen.clipSet);
 
   uint32_t value = 0;
   if (const int32_t priority = view.drawContext.depthOffset)
@@ -501,7 +519,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     before = list.runOf(id, clipSet);
     const auto fits = [&] {
       uint32_t shown = 0;
-      for (const ElementRecord& record : records(head)) shown += symbologyOf(list, record).has_value();
+      for (const ElementRecord& record : records(head)) shown += symbologyOf(list, pen, record).has_value();
       return key == 0 && !list.sorted && before.together && shown >= before.count;
     };
     if (before.count && !fits()) {
@@ -517,7 +535,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   uint32_t left = before.count;
   for (ElementRecord& record : records(head)) {
     if (key && record.symbologyKey != key) continue;
-    const auto symbology = symbologyOf(list, record);
+    const auto symbology = symbologyOf(list, pen, record);
     if (!symbology) continue;
     DisplayEntry* entry = reused;
     if (left) {

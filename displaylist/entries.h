@@ -16,6 +16,7 @@
 #include "base/vec.h"
 #include "displaylist/element.h"
 #include "displaylist/multi_level_hash.h"
+#include "displaylist/ranges.h"
 #include "displaylist/record_pool.h"
 #include "draw/rdglib.h"
 
@@ -51,8 +52,8 @@ struct DisplayEntry {
   const MatSymb* matSymb = nullptr;  // resolved at assignment, never null
   uint32_t id = 0;
   uint32_t priority = 0;
-  uint32_t bands : 24 = 0;     // screen bands that the last recording paint found it in
-  uint32_t passByte : 8 = 0;   // index into the view's modes
+  uint8_t passByte = 0;        // index into the view's modes
+  uint8_t place = 0;           // in its group: no other entry there has the same
   int32_t sortKey = 0;         // in a sorted slot
   uint32_t group = 0;          // in slot 0
   uint16_t clipTolerance = 0;  // of the kept classification: upper half of a float; 0: it holds in every view
@@ -64,6 +65,9 @@ struct DisplayEntry {
   void select(uint32_t assignFlags);  // hides and highlights
 };
 static_assert(sizeof(DisplayEntry) <= 64);
+
+// Of its record, with the depth that the entry gives it: lists may show it at several.
+Vec3d originOf(const DisplayEntry& entry);
 
 // How an entry's record lies to its clip set: a code of Visibility, kept until clip, record or scale change.
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry);
@@ -83,15 +87,13 @@ struct EntryGroup {
   uint32_t count = 0;
   uint32_t next = 0;     // the group behind it, unless the queue ends with it
   uint32_t changes = 0;  // of its entries
-
-  uint32_t bands : 24 = 0;  // of each entry that is not hidden, while `sameBands`
-  uint32_t sameBands : 1 = false;
+  uint64_t places = 0;   // a bit for each that an entry has
 
   // What `measure` finds.
   uint32_t measured : 1 = false;
   uint32_t mixed : 1 = false;        // more than one clip set
   uint32_t bounded : 1 = false;      // a finite box that holds in any view
-  uint32_t leavesMarks : 1 = false;  // some entry may wait for a later pass, or keep its bands, though it is not seen
+  uint32_t leavesMarks : 1 = false;  // some entry may wait for a later pass, though it is not seen
   uint32_t indexed : 1 = false;      // the same, when the colour table has transparent colours
   int32_t width = 0;                 // of the widest line in pixels, and in the world
   float worldHalfWidth = 0;
@@ -105,7 +107,7 @@ struct EntryGroup {
 
 struct EntryQueue {
   DisplayEntry *head = nullptr, *tail = nullptr;
-  DisplayEntry* paintCursor = nullptr;  // a place in it, null before the head; in slot 0 the host's bookmark
+  DisplayEntry* paintCursor = nullptr;  // where its pass has come to, null before the head
   bool sorted = false;                  // kept in the order of its keys; one slot at most
   bool temporary = false;               // emptied as a whole when the paint is over
 };
@@ -142,6 +144,14 @@ struct PaintWalk {
 // searched the list since.
 enum class Bookmark { None, Unpainted, Searched };
 
+// What a host has in force for all that it lists or draws through one view.
+struct Pen {
+  ClipSetEntry* clipSet = nullptr;           // under which it lies; null: none was pushed
+  const MatSymb* matSymb = nullptr;          // of records that have none
+  const MatSymb* overrideMatSymb = nullptr;  // merged over every one
+  uint32_t overrideMask = 0;                 // what that replaces
+};
+
 // What one view shows of a list. The list keeps it valid while entries come and go; paints do the rest.
 struct ShownList {
   const RDView* view;
@@ -150,6 +160,7 @@ struct ShownList {
   PaintWalk output;      // of exports
   bool glass = false;    // later passes have drawn: new elements would lie over that, not behind it
   bool altered = false;  // elements went, moved, were hidden or came back: so did their shadows, wherever they lie
+  DisplayEntry* bookmark = nullptr;  // where the host's next search goes on, null before the head
   Bookmark mark = Bookmark::None;
   // What was assigned again, or into the middle of a sorted queue.
   struct Missed {
@@ -158,8 +169,16 @@ struct ShownList {
     bool operator==(const Missed&) const = default;
   };
   std::vector<Missed> missed;
+  RangeStack ranges;  // that the host has put around what it draws
+  Pen pen;
+  // Of each group the places of the entries that the picture in the window has: clicks find no others.
+  std::vector<uint64_t> seen;
 
   bool hasLaterPasses() const { return !whole.later.empty() || !part.later.empty() || !output.later.empty(); }
+  bool sees(const DisplayEntry& entry) const { return seen[entry.group] >> entry.place & 1; }
+  void see(const DisplayEntry& entry) { seen[entry.group] |= uint64_t{1} << entry.place; }
+  void see(const EntryGroup& group) { seen[group.first->group] = group.places; }
+  void seeNoMore(const DisplayEntry& entry) { seen[entry.group] &= ~(uint64_t{1} << entry.place); }
 
   // No more are counted: then it might as well be all.
   static constexpr size_t mostMissed = 1000;
@@ -184,14 +203,20 @@ class EntrySlots : public EntryQueue {
   // Whether any paint has left something for them.
   bool hasLaterPasses();
   ShownList& shownIn(const RDView& view);
+  ShownList* knownBy(const RDView& view);  // null: the view has not used it yet
   void forget(const RDView& view);
+  void forEachPen(FunctionRef<void(Pen&)> visit) {
+    for (ShownList& shown : shown_) visit(shown.pen);
+  }
   // Elements went, moved, were hidden or came back.
   void alter() {
     for (ShownList& shown : shown_) shown.altered = true;
   }
-  // The host looks for something from its bookmark on.
-  void search(const RDView& view) {
-    if (Bookmark& mark = shownIn(view).mark; mark != Bookmark::None) mark = Bookmark::Searched;
+  // The host looks for something from its bookmark on, which it gets.
+  DisplayEntry*& search(const RDView& view) {
+    ShownList& shown = shownIn(view);
+    if (shown.mark != Bookmark::None) shown.mark = Bookmark::Searched;
+    return shown.bookmark;
   }
   // Both answer whether the slot is now what was asked for; a slot with entries does not change.
   bool requestSortedSlot(uint32_t slot);
@@ -226,12 +251,13 @@ class EntrySlots : public EntryQueue {
 
   // The group of an entry of the current slot, null where there are none.
   EntryGroup* groupOf(const DisplayEntry& entry) { return currentSlot == 0 ? &groups_[entry.group] : nullptr; }
+  // Whether a view shows any of a group.
+  bool shows(const ShownList& shown, const EntryGroup& group) const {
+    return shown.seen[size_t(&group - groups_.data())];
+  }
   EntryGroup* groupAfter(const EntryGroup& group) { return group.last == tail ? nullptr : &groups_[group.next]; }
   // Null for a group that has none: it is too large, or there is no memory.
   static const EntryBoxes* boxesOf(EntryGroup& group);
-  static void setBands(EntryGroup& group, uint32_t bands) { group.bands = bands, group.sameBands = true; }
-  // Gives the common bands to the entries.
-  static void spreadBands(EntryGroup& group);
   // Call it before an entry of slot 0 changes.
   void changeGroupOf(const DisplayEntry& entry);
   // After a change of an element's records, or of any.
@@ -265,6 +291,8 @@ class EntrySlots : public EntryQueue {
   EntryKeys& keysOf(uint32_t slot) { return slot == 0 ? lastOfKey_ : passes_->lastOfKey; }
   // Visits the walks of all views.
   void forEachWalk(FunctionRef<void(PaintWalk&)> visit);
+  // Visits the places in slot 0 that views have come to.
+  void forEachPlace(FunctionRef<void(DisplayEntry*&)> visit);
   // Makes the later slots of each paint current in turn.
   void inEachPaint(FunctionRef<void()> act);
   void removeEntriesFrom(uint32_t slot, FunctionRef<bool(const DisplayEntry&)> chosen);
@@ -280,6 +308,8 @@ class EntrySlots : public EntryQueue {
   EntryGroup& openGroupBehind(EntryGroup* before);
   void halve(EntryGroup& group);
   void leaveGroup(DisplayEntry* previous, const DisplayEntry& entry);
+  // No picture has what takes its place.
+  void seeNoMore(const DisplayEntry& entry);
   DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
 
   EntryQueue lasting_;  // slot 0 while another one is current
@@ -297,7 +327,7 @@ class EntrySlots : public EntryQueue {
 };
 
 // The looks of a record in a list, never null; none when the list's table hides its key.
-std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const ElementRecord& record);
+std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const Pen& pen, const ElementRecord& record);
 
 // Lists the records of an element that have the key (0: all) in the current slot, under the current clip set.
 void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,

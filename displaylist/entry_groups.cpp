@@ -1,5 +1,6 @@
 // Groups of entries: who belongs to which, and what is known of them.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <new>
 
@@ -29,8 +30,7 @@ bool goTogether(const ClipSetEntry& a, const ClipSetEntry& b) {
 std::pair<Vec3d, Vec3d> boxOf(const DisplayEntry& entry, const EntryGroup& group) {
   const ElementRecord& record = *entry.record;
   const ClipSetEntry& clipSet = *entry.clipSet;
-  Vec3d origin = record.origin;
-  if (record.is2d() && entry.priority & EntryFlag::ElementDepth) origin.z = entry.value();
+  Vec3d origin = originOf(entry);
   const Vec3d low = to<double>(record.rangeMin), high = to<double>(record.rangeMax);
   if (!group.mixed) return {origin + low, origin + high};
   if (record.is2d()) origin.z += clipSet.depthOffset;
@@ -79,7 +79,7 @@ void DisplayList::measure(EntryGroup& group) {
     if (group.mixed)
       bounded = bounded && goTogether(clipSet, *group.clipSet) && !(clipSet.stateBits & ClipState::Highlighted);
     if (entry.priority & EntryFlag::Highlighted || record.flags & ElementFlag::Highlighted ||
-        symbology.lineRgba[3] != 0 || symbology.flags & (symb::LineTransparent | symb::WireframeOnly))
+        symbology.lineRgba[3] != 0 || symbology.flags & symb::LineTransparent)
       group.leavesMarks = true;
     if (symbology.flags & symb::LineIndex) group.indexed = true;
     group.width = std::max(group.width, symbology.width);
@@ -125,17 +125,12 @@ const EntryBoxes* EntrySlots::boxesOf(EntryGroup& group) {
   return &boxes;
 }
 
-void EntrySlots::spreadBands(EntryGroup& group) {
-  if (!group.sameBands) return;
-  group.sameBands = false;
-  forEachIn(group, [&](DisplayEntry& entry) {
-    if (!entry.isHidden()) entry.bands = group.bands;
-  });
+void EntrySlots::seeNoMore(const DisplayEntry& entry) {
+  for (ShownList& shown : shown_) shown.seeNoMore(entry);
 }
 
 void EntrySlots::changeGroupOf(const DisplayEntry& entry) {
   EntryGroup& group = groups_[entry.group];
-  spreadBands(group);
   group.measured = false, ++group.changes;
 }
 
@@ -155,6 +150,7 @@ void EntrySlots::reserveGroups(const DisplayEntry* first, const DisplayEntry* la
     emptyGroups_.push_back(uint32_t(groups_.size()));
     groups_.emplace_back();
   }
+  for (ShownList& shown : shown_) shown.seen.resize(groups_.size());
 }
 
 EntryGroup& EntrySlots::openGroupBehind(EntryGroup* before) {
@@ -174,9 +170,16 @@ void EntrySlots::halve(EntryGroup& group) {
   group.last = group.first;
   for (uint32_t i = 1; i < group.count; ++i) group.last = group.last->queueNext;
   behind.first = group.last->queueNext;
+  const uint32_t from = behind.first->group;
   for (DisplayEntry* entry = behind.first;; entry = entry->queueNext) {
     entry->group = group.next;
-    if (entry == behind.last) return;
+    behind.places |= uint64_t{1} << entry->place;
+    if (entry == behind.last) break;
+  }
+  group.places &= ~behind.places;
+  for (ShownList& shown : shown_) {
+    shown.seen[group.next] = shown.seen[from] & behind.places;
+    shown.seen[from] &= group.places;
   }
 }
 
@@ -189,14 +192,15 @@ void EntrySlots::joinGroup(DisplayEntry* previous, DisplayEntry& entry) {
   const bool behind = group && group->last == previous;
   if (!group || (behind && (full || (previous == tail && !goTogether(*group->first->clipSet, *entry.clipSet))))) {
     EntryGroup& opened = openGroupBehind(group);
-    entry.group = uint32_t(&opened - groups_.data());
+    entry.group = uint32_t(&opened - groups_.data()), entry.place = 0;
     opened.first = opened.last = &entry;
-    ++opened.count;
+    opened.count = 1, opened.places = 1;
     return;
   }
   changeGroupOf(*beside);
   if (full) halve(*group), group = &groups_[beside->group];
-  entry.group = beside->group;
+  entry.group = beside->group, entry.place = uint8_t(std::countr_one(group->places));
+  group->places |= uint64_t{1} << entry.place;
   if (!previous) group->first = &entry;
   if (group->last == previous) group->last = &entry;
   ++group->count;
@@ -204,6 +208,8 @@ void EntrySlots::joinGroup(DisplayEntry* previous, DisplayEntry& entry) {
 
 void EntrySlots::leaveGroup(DisplayEntry* previous, const DisplayEntry& entry) {
   EntryGroup& group = groups_[entry.group];
+  seeNoMore(entry);
+  group.places &= ~(uint64_t{1} << entry.place);
   if (--group.count == 0) {
     if (previous) groups_[previous->group].next = group.next;
     const uint32_t changes = group.changes + 1;

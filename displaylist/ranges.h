@@ -17,7 +17,7 @@ struct RDView;
 struct BoundingRangeRecord {
   BoundingRangeRecord* next = nullptr;  // the one around it
   Vec3f corners[8];                     // in view coordinates
-  uint32_t code = 0;                    // of classifyRange
+  bool visible = false;
   bool subPixel = false, insideView = false;
   float regionTolerance = 0;
   float screenRect[4] = {};  // left, top, right, bottom in pixels

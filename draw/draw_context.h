@@ -67,7 +67,7 @@ struct PassSwitches {
 struct PaintPass {
   uint32_t passKind = PassKind::None, shadowPass = ShadowPass::None;
   uint32_t deferredPass = 0, shadowSlot = 0;
-  bool recordBands = false, meterPass = false;
+  bool meterPass = false;
   DamageRecord* damageRecord = nullptr;
   PassSwitches pass;
 };
@@ -213,19 +213,6 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   void resetDrawState(uint32_t word);
   // Follows a change of `symbology`.
   void setDrawSymbology();
-  // Hands the lights of the paint to the back end.
-  void switchLighting();
-
-  // Placement of an entry's geometry; the origin is three doubles or null.
-  void prepareElement(ClipSetEntry* entry, const double* origin);
-  void setIdentityPlacement();
-
-  // Attaches the effects object in an FxMode.
-  void bindEffects(int32_t mode);
-  void releaseEffects();
-
-  // Grows the damaged region by a range widened by some pixels.
-  void accumulateRegion(BoundingRangeRecord* range, float width);
   // Defaults of everything that one frame changes.
   void resetPaint();
 };

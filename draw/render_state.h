@@ -222,24 +222,10 @@ struct RDRenderState : ViewSettings {
   // Moves the view by a part of a pixel, after a scroll by whole ones.
   void shiftByPixels(float x, float y);
 
-  // Puts the attribute word in force: display switches, the draw context's switches, the back end's stencil. `asked`
-  // are bits of paint, here and below: 0 outside a frame and in a capture.
-  void applyAttributes(uint32_t asked);
-  // The flags of the smooth view mode as attribute bits, applied.
-  void setShadingFlags(uint32_t asked, uint32_t flags);
-  // Makes the row of the mode table current that matches the settings; a new one is added.
-  void findMode();
-  // Takes the settings of a row that an entry was queued under.
-  void selectMode(size_t row, uint32_t asked);
   // By how much dashes that are measured in pixels are longer.
   float dashScale() const { return 2 * lineScale; }
   // How many pixels wide a line of width 1 is; 1 for what is less, or no number.
   void setLineScale(double scale) { lineScale = scale > 1 && std::isfinite(float(scale)) ? float(scale / 2) : 0.5f; }
-  void overrideEdges(const EdgeOverride& asked);
-  // The widths and styles of edges that follow from the override.
-  void updateEdgeStyle();
-  // The settings of another view, for its clone.
-  void copySettings(const RDRenderState& other);
   // Grey that stands out against the background and, when given, a second colour.
   float contrastGrey(const float* colour = nullptr) const;
 };

@@ -10,12 +10,14 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
+#include "paint/frame.h"
 #include "paint/furniture.h"
 #include "paint/lights.h"
 #include "paint/passes.h"
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 #include "view/view.h"
 
 namespace {
@@ -119,7 +121,7 @@ void paintBackground(const Paint& paint, const Rect& area) {
   }
 
   updateProjection(state);
-  context.bindEffects(FxMode::Paint);
+  bindEffects(context, FxMode::Paint);
   if (asked & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (frame.isShaped) {
     if (view.windowContext)
@@ -142,7 +144,7 @@ void finishFramePasses(const Paint& paint) {
     else
       context.glib->removeStencilBits(StencilBit::Viewlet);
   }
-  context.releaseEffects();
+  releaseEffects(context);
   if (context.glib && paint.asked & paint::RecordTexture) context.glib->setTransparencyOverride(0);
   RDRenderState& state = view.renderState;
   const bool narrowed = state.plotRotated || state.sidePlaneRect != state.viewport;
@@ -166,7 +168,7 @@ void setOverlay(RDView& view) {
   paintDeferredPasses(openPaintOf(view), true);
   view.asked |= paint::Overlay;
   setUpLights(openPaintOf(view));
-  view.renderState.setShadingFlags(view.asked, 0xC);
+  setShadingFlags(view.renderState, view.asked, 0xC);
   ++context.overlayLevel;
   context.shadowPass = ShadowPass::None;
   context.deferredPass = 0;
@@ -184,5 +186,5 @@ void endOverlay(RDView& view) {
   if ((view.asked & overlay) != overlay) return;
   if (view.drawContext.overlayLevel > 0) --view.drawContext.overlayLevel;
   view.renderState.attributes = view.renderState.savedAttributes;
-  view.renderState.applyAttributes(0);
+  applyAttributes(view.renderState, 0);
 }

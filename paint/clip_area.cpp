@@ -14,6 +14,7 @@
 #include "kernel/regions/convex_parts.h"
 #include "kernel/regions/region_tessellator.h"
 #include "paint/looks.h"
+#include "paint/placement.h"
 #include "paint/walk.h"
 
 std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
@@ -32,7 +33,7 @@ std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
       const double origin[] = {record.origin.x, record.origin.y,
                                record.is2d() ? record.origin.z + clip.depthOffset : record.origin.z};
       context.element = &record;
-      context.prepareElement(&clip, origin);
+      prepareElement(context, &clip, origin);
       useSymbology(context, resolveSymbology(context, nullptr, false));
       context.choosePasses();
       context.insideView = context.subPixel = context.betweenPixels = false;

@@ -113,7 +113,7 @@ bool showsAny(const RDRenderState& view, std::span<const Vec3f> triangles) {
 // Within those that are open. False when nothing is seen through it.
 bool openClip(RDView& view, ClipSetEntry& clip, OpenClip::Form form) {
   RDDrawContext& context = view.drawContext;
-  const Restore clipSet(view.currentList->clips.current, &clip);
+  const Restore clipSet(view.currentList->pen(view).clipSet, &clip);
   context.openClips.push_back({&clip, form, context.openPlanes});
   bool shows = false;
   if (form == OpenClip::Path) {
@@ -172,8 +172,8 @@ void switchClipSet(RDView& view, ClipSetEntry* to) {
   };
   while (!context.openClips.empty() && !stays(context.openClips.back())) closeClip(view);
   {
-    BoundingRangeRecord* const ranges = view.currentList->ranges.exchangeTop(nullptr);
-    const AtExit showRanges([&] { view.currentList->ranges.exchangeTop(ranges); });
+    BoundingRangeRecord* const ranges = view.currentList->shownIn(view).ranges.exchangeTop(nullptr);
+    const AtExit showRanges([&] { view.currentList->shownIn(view).ranges.exchangeTop(ranges); });
     context.skipDrawing = form != OpenClip::None && !openAll(view, to, form);
   }
   forgetElementState(context);
@@ -187,11 +187,9 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
   DisplayList& list = *view.currentList;
   int32_t drawn = 0;
   {
-    const Restore clipSet(list.clips.current, &list.clips.root);
-    BoundingRangeRecord* const ranges = list.ranges.exchangeTop(nullptr);
-    const AtExit showRanges([&] { list.ranges.exchangeTop(ranges); });
-    const Restore symbology(list.currentMatSymb, nullptr);
-    const Restore override(list.overrideMatSymb, nullptr);
+    const Restore pen(list.pen(view), Pen{.clipSet = &list.clips.root});
+    BoundingRangeRecord* const ranges = list.shownIn(view).ranges.exchangeTop(nullptr);
+    const AtExit showRanges([&] { list.shownIn(view).ranges.exchangeTop(ranges); });
     const Restore marked(context.drawingFrame, true);
     forgetElementState(context);
     if (context.vectorMode)

@@ -23,14 +23,14 @@ void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {
   view.drawContext.damageRecord = nullptr;
 }
 
-void RDDrawContext::accumulateRegion(BoundingRangeRecord* range, float width) {
-  const Rect& v = renderState->viewport;
+void accumulateRegion(RDDrawContext& context, BoundingRangeRecord* range, float width) {
+  const Rect& v = context.renderState->viewport;
   const auto left = static_cast<float>(v.x), top = static_cast<float>(v.y);
   const float x0 = std::max(range->screenRect[0] - width, left), y0 = std::max(range->screenRect[1] - width, top);
   const float x1 = std::min(range->screenRect[2] + width, left + static_cast<float>(v.w));
   const float y1 = std::min(range->screenRect[3] + width, top + static_cast<float>(v.h));
   range->regionTolerance = width;
-  damageRecord->grow(x0, y0, x1, y1);
+  context.damageRecord->grow(x0, y0, x1, y1);
 }
 
 Rect pixelsOf(const DamageRecord& region, const RDRenderState& state) {

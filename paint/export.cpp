@@ -22,6 +22,7 @@
 #include "paint/walk.h"
 #include "system/log.h"
 #include "view/kept.h"
+#include "view/modes.h"
 
 namespace {
 
@@ -53,8 +54,8 @@ bool fillsPage(const RDRenderState& state, const RDWindowContext& window) {
 // While it lives, what is drawn goes to the host.
 class VectorEffects {
  public:
-  explicit VectorEffects(RDDrawContext& context) : context_(context) { context.bindEffects(FxMode::Vectors); }
-  ~VectorEffects() { context_.releaseEffects(); }
+  explicit VectorEffects(RDDrawContext& context) : context_(context) { bindEffects(context, FxMode::Vectors); }
+  ~VectorEffects() { releaseEffects(context_); }
   VectorEffects(const VectorEffects&) = delete;
   VectorEffects& operator=(const VectorEffects&) = delete;
 
@@ -70,7 +71,7 @@ int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& call
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   paint.walk().at = nullptr;
-  state.applyAttributes(paint.asked);
+  applyAttributes(state, paint.asked);
   context.resetPaint();
   releasePaintState(view, paint.walk(), false);
   context.passKind = PassKind::Overlay;

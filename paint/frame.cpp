@@ -28,6 +28,7 @@
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 
 namespace {
 
@@ -83,8 +84,6 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
     context.meterPass = true;
     state.tone.current = state.tone.known = 0;
   }
-  // The window's border may cut a viewlet in a whole frame.
-  const bool complete = !frame.isPart && (!view.windowContext || !isPartial(paint, area));
   frame.isPart |= isPartial(paint, area);
   // Of a view that is far larger than its window only what is seen is worth its lines.
   constexpr int32_t large = 1 << 14;
@@ -94,12 +93,11 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
   beginUpdate(paint, dynamic);
   window.depthTest = 1;
   startDamage(view, window, area);
-  state.applyAttributes(0);
+  applyAttributes(state, 0);
   if (dynamic) {
     std::copy_n(state.pixelTol, 4, state.savedPixelTol);
     for (float& tolerance : state.pixelTol) tolerance *= state.displayTolerance2;
   }
-  context.recordBands = !plot && complete && !(asked & paint::Stepwise);
 
   {
     const Restore clip(window.clipRect, ownArea(view, window));
@@ -118,7 +116,7 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
     context.forgetSymbology();
   }
   if (asked & paint::Stepwise) keepListOrder(view);
-  state.applyAttributes(asked);
+  applyAttributes(state, asked);
   keepToTurnedBox(view, true);
 }
 
@@ -178,7 +176,6 @@ int32_t endFrame(const Paint& paint) {
     }
     context.shadowPass = ShadowPass::None;
     context.passKind = PassKind::None;
-    context.recordBands = false;
     context.depthOffset = 0;
     context.ignoreDepthOffset = true;
     finishFramePasses(paint);
@@ -272,11 +269,11 @@ int32_t bindFrame(const Paint& paint, uint32_t flags) {
   return 0;
 }
 
-void RDDrawContext::bindEffects(int32_t mode) {
-  fx = effects(this);
-  fx->attach(this, mode);
+void bindEffects(RDDrawContext& context, int32_t mode) {
+  context.fx = effects(&context);
+  context.fx->attach(&context, mode);
 }
 
-void RDDrawContext::releaseEffects() {
-  if (RDFX* bound = std::exchange(fx, nullptr)) bound->detach();
+void releaseEffects(RDDrawContext& context) {
+  if (RDFX* bound = std::exchange(context.fx, nullptr)) bound->detach();
 }

@@ -15,6 +15,10 @@ void beginFrame(const Paint& paint);
 // Returns 0, or 12 when the window's buffers were lost.
 int32_t endFrame(const Paint& paint);
 
+// Attaches the effects object in an FxMode.
+void bindEffects(RDDrawContext& context, int32_t mode);
+void releaseEffects(RDDrawContext& context);
+
 // What the window's frame may paint. On a plot the buffers show a tile.
 void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile = {});
 // What of the window's clip rectangle belongs to a view or viewlet: the limit for what fills or clears the whole of it.

@@ -13,6 +13,7 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
+#include "paint/placement.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
 #include "resources/gradient.h"
@@ -137,7 +138,7 @@ void drawGrid(RDView& view, const float* colour) {
   const float opaque[] = {colour[0], colour[1], colour[2], 1};
   std::copy_n(opaque, 4, view.renderState.fixedColour);
   view.renderState.enterPixelView();
-  view.drawContext.setIdentityPlacement();
+  setIdentityPlacement(view.drawContext);
   view.drawContext.fx->setTransformPoints(1);
   view.drawContext.fx->lines({LineFlag::Segments, {lines.size(), lines.data()}});
   view.drawContext.fx->setTransformPoints(0);

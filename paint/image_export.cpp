@@ -16,6 +16,7 @@
 #include "paint/frame.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
+#include "view/modes.h"
 
 namespace {
 
@@ -135,14 +136,14 @@ class PaintingAside {
     context.preparedEntry = nullptr;
     context.clipDirty = true;
     context.forgetSymbology();
-    state.applyAttributes(asked_);
-    context.bindEffects(FxMode::Vectors);
+    applyAttributes(state, asked_);
+    bindEffects(context, FxMode::Vectors);
   }
   PaintingAside(const PaintingAside&) = delete;
   PaintingAside& operator=(const PaintingAside&) = delete;
 
  private:
-  static void sendLines(RDDrawContext& context) { context.fx->sendLines(), context.releaseEffects(); }
+  static void sendLines(RDDrawContext& context) { context.fx->sendLines(), releaseEffects(context); }
 
   RDView& view_;
   RDWindowContext& window_;
@@ -239,7 +240,7 @@ void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const Cove
   const double scale = state.plotScale > 0.99 ? 1 : state.plotScale;
   const auto scaled = [scale](int32_t n) { return toPixel(n * scale + 0.5); };
   context.damageRecord = &window.damage;
-  const bool entered = enterElement(view, *entry.record, *entry.clipSet, &entry, nullptr);
+  const bool entered = enterElement(view, entry);
   context.damageRecord = nullptr;
   if (!entered) return;
   const Rect page = clipToBox(state, {0, 0, scaled(window.pageWidth), scaled(window.pageHeight)});

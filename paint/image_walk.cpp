@@ -18,7 +18,7 @@ MultiResImage* wholeImage(RDGeom& geometry) {
 
 std::span<const TileId> visibleTiles(RDView& view, const DisplayEntry& entry, MultiResImage& image,
                                      VertexArena& memory) {
-  const Restore clips(view.currentList->clips.current, entry.clipSet);
+  const Restore clips(view.currentList->pen(view).clipSet, entry.clipSet);
   TileId* tiles = nullptr;
   int32_t room = 0;
   for (int32_t count = 100;;) {
@@ -55,9 +55,8 @@ void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image) {
   for (const TileId& id : visibleTiles(view, entry, image, *memory)) {
     ElementRecord* const tile = findImageTile(image, id);
     if (!tile) return;
-    const Restore depth(tile->origin.z);
-    if (tile->is2d()) tile->origin.z = entry.record->origin.z;
-    if (!enterElement(view, *tile, *entry.clipSet, &entry, nullptr)) continue;
+    const double z = tile->is2d() ? originOf(entry).z : tile->origin.z;
+    if (!enterElement(view, *tile, z, *entry.clipSet, &entry, nullptr)) continue;
     const WholeSides sides(view);
     tile->geometry->draw(view.drawContext);
   }
@@ -69,7 +68,7 @@ void drawWithImages(RDView& view, DisplayEntry& entry, Part part) {
     if (!belongsTo(part, view.drawContext, *geometry)) continue;
     if (MultiResImage* const image = wholeImage(*geometry)) {
       drawImageTiles(view, entry, *image);
-      if (geometry->next) enterElement(view, record, *entry.clipSet, &entry, nullptr);
+      if (geometry->next) enterElement(view, entry);
     } else {
       const WholeSides sides(view);
       geometry->draw(view.drawContext);

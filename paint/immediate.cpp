@@ -16,8 +16,10 @@
 #include "draw/depth_range.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "paint/damage.h"
 #include "paint/looks.h"
 #include "paint/passes.h"
+#include "paint/placement.h"
 #include "paint/walk.h"
 #include "rendara/curves.h"
 #include "rendara/displaylist.h"
@@ -26,6 +28,7 @@
 #include "resources/color_table.h"
 #include "resources/symbology.h"
 #include "system/settings.h"
+#include "view/modes.h"
 
 namespace {
 
@@ -41,19 +44,19 @@ uint32_t changesOf(const ColorTable* table) { return table ? table->changes : 0;
 bool isSettled(const RDView& view) {
   const RDDrawContext& context = view.drawContext;
   const auto& resolved = context.resolvedList;
-  const DisplayList& list = *view.currentList;
+  const Pen& pen = view.currentList->pen(view);
   return !isCapturing(view) && !view.frame.isOutside && frameIsOpen(view) && context.symbology &&
-         context.activeClipSet == list.clips.current->fillSource && resolved.symbology == list.currentMatSymb &&
-         resolved.override == list.overrideMatSymb && resolved.merge == list.overrideMask &&
+         context.activeClipSet == pen.clipSet->fillSource && resolved.symbology == pen.matSymb &&
+         resolved.override == pen.overrideMatSymb && resolved.merge == pen.overrideMask &&
          resolved.colourTable == context.colourTable && resolved.tableChanges == changesOf(context.colourTable);
 }
 
 // A bounding range that the host pushed, lying inside the view, needs no test of what is drawn in it.
 const BoundingRangeRecord* coveringRange(const RDView& view) {
   const RDDrawContext& context = view.drawContext;
-  const DisplayList& list = *view.currentList;
-  const BoundingRangeRecord* range = list.ranges.top();
-  const bool covers = range && range->insideView && context.lineMethod != 0 && !list.clips.current->planeSets &&
+  DisplayList& list = *view.currentList;
+  const BoundingRangeRecord* range = list.shownIn(view).ranges.top();
+  const bool covers = range && range->insideView && context.lineMethod != 0 && !list.pen(view).clipSet->planeSets &&
                       !context.openPlanes && !context.displayContext->clipPathMode();
   return covers ? range : nullptr;
 }
@@ -71,9 +74,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   ElementRecord* firstBlank = nullptr;
   for (ElementRecord& record : records(element)) {
     if (key && record.symbologyKey != *key) continue;
-    const Restore z(record.origin.z);
-    if (depth && record.is2d()) record.origin.z = *depth;
-    if (!prepareRecord(view, &record)) continue;
+    if (!prepareRecord(view, &record, depth)) continue;
     if (layers && context.symbology->flags & symb::Blank) {
       const bool highlighted = context.requestedState & state::Override;
       if (!firstBlank) {
@@ -108,26 +109,26 @@ namespace {
 // Settles the state that immediate geometry is drawn in. False when nothing may be drawn now.
 bool settleState(RDView& view) {
   RDDrawContext& context = view.drawContext;
-  DisplayList& list = *view.currentList;
+  const Pen& pen = view.currentList->pen(view);
   if (isCapturing(view)) {
     context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
     context.insideView = context.subPixel = false;
     return true;
   }
   if (!frameIsOpen(view) || view.frame.isOutside) return false;
-  const ClipSetEntry& clipSet = *list.clips.current;
+  const ClipSetEntry& clipSet = *pen.clipSet;
   followClipSet(view, clipSet);
   if (context.skipDrawing) return false;
 
   const uint32_t request =
       overrideRequest(context, context.immediateHighlight || clipSet.stateBits & ClipState::Highlighted);
-  const MatSymb* symbology = list.currentMatSymb;
+  const MatSymb* symbology = pen.matSymb;
   if (symbology && symbology->flags & symb::WireframeOnly && !view.renderState.wireframeDisplay) return false;
-  symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+  symbology = mergeMatSymb(symbology, pen.overrideMatSymb, pen.overrideMask);
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override));
-  context.resolvedList = {list.currentMatSymb, list.overrideMatSymb, list.overrideMask, context.colourTable,
+  context.resolvedList = {pen.matSymb, pen.overrideMatSymb, pen.overrideMask, context.colourTable,
                           changesOf(context.colourTable)};
-  if (request & state::Override) context.resolvedList.merge = ~list.overrideMask;  // look again next time
+  if (request & state::Override) context.resolvedList.merge = ~pen.overrideMask;  // look again next time
   context.requestedState = request;
   context.choosePasses();
   return true;
@@ -159,22 +160,24 @@ int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDraw
   ElementRecord element;
   const AtExit forget([&] { context.element = nullptr; });
   if (const BoundingRangeRecord* around = boundingRange ? coveringRange(*view) : nullptr) {
-    ClipSetEntry* clipSet = view->currentList->clips.current;
+    ClipSetEntry* clipSet = view->currentList->pen(*view).clipSet;
     if (clipSet != context.preparedEntry || clipSet->stateBits & ClipState::Changed) {
-      context.prepareElement(clipSet, nullptr);
+      prepareElement(context, clipSet, nullptr);
     }
     context.element = &element;
     context.insideView = around->insideView;
     context.subPixel = around->subPixel;
     const float width = context.halfWidth() + 1;
     if (context.damageRecord && around->rectValid && width > around->regionTolerance) {
-      context.accumulateRegion(view->currentList->ranges.top(), width);
+      accumulateRegion(context, view->currentList->shownIn(*view).ranges.top(), width);
     }
-    if (!around->code) return 0;
+    if (!around->visible) return 0;
   } else {
     range(element);
     DisplayList& list = *view->currentList;
-    if (!enterElement(*view, element, *list.clips.current, nullptr, list.ranges.top())) return 0;
+    if (!enterElement(*view, element, element.origin.z, *list.pen(*view).clipSet, nullptr,
+                      list.shownIn(*view).ranges.top()))
+      return 0;
   }
   const WholeSides sides(*view);
   return draw(*view);
@@ -242,14 +245,14 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   if (!(attributes & ModeBit::Wireframe)) {
     state.attributes = ModeBit::Wireframe | ModeBit::Textures;
     if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
-    state.applyAttributes(view->asked);
+    applyAttributes(state, view->asked);
   }
   {
     const Restore own(context.immediateHighlight, true);
-    const Restore symbology(view->currentList->currentMatSymb);
+    const Restore pen(view->currentList->pen(*view));
     const double angle = 0;
     const auto circle = [&](const MatSymb* looks, double r, int32_t filled) {
-      view->currentList->currentMatSymb = looks;
+      view->currentList->pen(*view).matSymb = looks;
       rdi_displayArcEllipse2d(view, 0, place, &angle, nullptr, r, r, nullptr, nullptr, filled, 0);
     };
     const MatSymb* dark = rd_defineMatSymb(0x64000000, 0xA5FFFFFF, 1, 0);
@@ -260,7 +263,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   context.symbology = nullptr;
   if (!(attributes & ModeBit::Wireframe)) {
     state.attributes = attributes;
-    state.applyAttributes(view->asked);
+    applyAttributes(state, view->asked);
   }
   flushImmediateElement(*view);
   if (!overlaid) setDepthState(context, windowOf(view)->depthWrite, windowOf(view)->depthTest);

@@ -5,9 +5,8 @@
 #include <algorithm>
 
 #include "displaylist/display_list.h"
-#include "draw/rdglib.h"
-#include "frame/luminance.h"
 #include "frame/window_context.h"
+#include "paint/placement.h"
 #include "resources/light.h"
 #include "system/settings.h"
 
@@ -29,7 +28,7 @@ void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
   const double zero[3] = {};
   const double place[3] = {light.position.x, light.position.y, light.position.z};
   const bool placed = light.hasPosition && !light.isFlash;
-  context.prepareElement(light.clipSet, placed ? place : zero);
+  prepareElement(context, light.clipSet, placed ? place : zero);
   if (light.isFlash) {
     light.viewPosition = {0, 0, 0};
     light.hasPosition = 1;
@@ -82,14 +81,4 @@ void setUpLights(const Paint& paint) {
   context.lightMode = white ? 2 : 3;
   // The scene is lit anew, also where only a transform of the display list has changed.
   if (!lieAlike(before, context.lights)) tone.current = 0;
-}
-
-void RDDrawContext::switchLighting() {
-  const RDRenderState& view = *renderState;
-  if (!glib || !lightingOn || view.wireframeDisplay || view.hiddenLineDisplay || shadowPass) return;
-  if (lightMode > 2 && !luminanceRequest)
-    ensureToneMap(*renderState);
-  else
-    renderState->tone.apply = renderState->tone.clamp = 0;
-  glib->applyLights(lights.head());
 }

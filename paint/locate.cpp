@@ -9,6 +9,7 @@
 #include "draw/rdfx.h"
 #include "frame/window_context.h"
 #include "paint/clip_switch.h"
+#include "paint/frame.h"
 #include "paint/looks.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"
@@ -67,13 +68,13 @@ class LocateMode {
                                       farthest(y, box_.y, box_.h) / state.pixelsPerUnit[1]);
     context.locate.ray = state.def.perspective ? normalized(context.locate.aperture) : Vec3f{0, 0, 1};
     context.locate.mode = locatesEdges | (state.wireframeDisplay ? 0 : locatesFaces) | (surfaces ? locatesSurfaces : 0);
-    context.bindEffects(FxMode::Locate);
+    bindEffects(context, FxMode::Locate);
     view.frame = {};
   }
   ~LocateMode() {
     if (!ready_) return;
     leaveClips(view_);
-    view_.drawContext.releaseEffects();
+    releaseEffects(view_.drawContext);
     view_.renderState.restoreViewBounds();
     view_.drawContext.displayContext->reset();
     view_.drawContext.locate.mode = 0;
@@ -104,27 +105,23 @@ bool isInFrame(RDView& view, const double* point, double radius) {
   return mode && view.parent->drawContext.locate.hitElement;
 }
 
-// The first entry after the bookmark that is hit; the bookmark is then set to it.
-DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
-  constexpr uint32_t rows = 0xFFF, columns = 0xFFF000;
+// The first entry after the bookmark that is hit, of those that the view shows; the bookmark is then set to it.
+DisplayEntry* locateWalk(RDView& view) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
+  DisplayEntry*& bookmark = list.search(view);
+  const ShownList& shown = list.shownIn(view);
   DisplayEntry* hit = nullptr;
-  const auto touches = [=](uint32_t others) { return others & bands & rows && others & bands & columns; };
-  const auto wanted = [&](EntryGroup& group) {
-    return group.sameBands && !touches(group.bands) ? 0 : entriesInView(group, context);
-  };
-  forEachEntry(list, list.paintCursor, wanted, [&](DisplayEntry& entry) {
-    if (!touches(entry.bands)) return Walk::Next;
+  const auto wanted = [&](EntryGroup& group) { return list.shows(shown, group) ? entriesInView(group, context) : 0; };
+  forEachEntry(list, bookmark, wanted, [&](DisplayEntry& entry) {
+    if (!shown.sees(entry)) return Walk::Next;
     if (!view.renderState.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly) return Walk::Next;
     ElementRecord& record = *entry.record;
     followClipSet(view, *entry.clipSet);
     if (context.skipDrawing) return Walk::Next;
     useSymbology(context, resolveSymbology(context, entry.matSymb, false));
     context.entryGroup = entry.id;
-    const Restore z(record.origin.z);
-    if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
-    if (!enterElement(view, record, *entry.clipSet, &entry, nullptr)) return Walk::Next;
+    if (!enterElement(view, entry)) return Walk::Next;
     const bool isNear = classifyRange(record, context);
     context.insideView = context.subPixel = false;
     if (!isNear) return Walk::Next;
@@ -134,8 +131,7 @@ DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
     hit = &entry;
     return Walk::Stop;
   });
-  if (hit) list.paintCursor = hit;
-  list.search(view);
+  if (hit) bookmark = hit;
   return hit;
 }
 
@@ -165,9 +161,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
   int32_t count = 0;
   float nearest = 0;
   for (ElementRecord& record : records(element)) {
-    const Restore z(record.origin.z);
-    if (request.depth && record.is2d()) record.origin.z = *request.depth;
-    if (!prepareRecord(view, &record)) continue;
+    if (!prepareRecord(view, &record, request.depth)) continue;
     context.locate.hitElement = nullptr;
     context.locate.hitNormal = {};
     for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
@@ -175,7 +169,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
       if (!request.callback) continue;
       if (callHost(request.callback, request.argument) || !cacheOfElement(&record)) return 0;
       if (record.flags & ElementFlag::DeletePending) return 0;
-      if (!prepareRecord(view, &record)) break;  // the host may have drawn, or changed the view
+      if (!prepareRecord(view, &record, request.depth)) break;  // the host may have drawn, or changed the view
     }
     if (!context.locate.hitElement) continue;
 
@@ -210,8 +204,7 @@ RDElement* rd_locate(RDView* handle, const double* point, double radius, uint32_
   if (!view || !point || !isInFrame(*view, point, radius)) return nullptr;
   const LocateMode mode(*view, point, radius, false);
   if (!mode) return nullptr;
-  const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);
-  const DisplayEntry* hit = locateWalk(*view, screenBandMask(view->renderState, x - r, y - r, x + r, y + r));
+  const DisplayEntry* const hit = locateWalk(*view);
   if (!hit) return nullptr;
   if (id) *id = hit->id;
   if (clipCount && clips) clipSetIds(hit->clipSet, clipCount, clips);

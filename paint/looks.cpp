@@ -4,6 +4,7 @@
 #include "draw/draw_context.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
+#include "view/modes.h"
 
 const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* symbology, bool highlight) {
   const RDRenderState& view = *context.renderState;
@@ -32,13 +33,13 @@ EntryModes::EntryModes(const Paint& paint, bool on) : view_(paint.view), asked_(
   on_ = on && !state.modes.empty() && !state.modePass;
   if (!on_) return;
   state.modePass = true;
-  if (state.modeChanged) state.findMode();
+  if (state.modeChanged) findMode(state);
   own_ = state.mode;
 }
 
 EntryModes::~EntryModes() {
   if (!on_) return;
   RDRenderState& state = view_.renderState;
-  if (own_ < state.modes.size()) state.selectMode(own_, asked_);
+  if (own_ < state.modes.size()) selectMode(state, own_, asked_);
   state.modePass = false;
 }

@@ -15,6 +15,7 @@
 #include "displaylist/display_list.h"
 #include "draw/rdglib_d3d.h"
 #include "frame/window_context.h"
+#include "paint/placement.h"
 #include "platform/os.h"
 #include "rendara/shapes.h"
 #include "rendara/view.h"
@@ -136,7 +137,7 @@ class BoxTest {
   void show(const Box& box) {
     constexpr uint8_t triangles[12][3] = {{0, 1, 2}, {2, 3, 0}, {0, 4, 5}, {5, 1, 0}, {1, 5, 6}, {6, 2, 1},
                                           {2, 6, 7}, {7, 3, 2}, {3, 7, 4}, {4, 0, 3}, {4, 7, 6}, {6, 5, 4}};
-    const Restore symbology(view_.currentList->currentMatSymb, &occlusionMatSymb);
+    const Restore symbology(view_.currentList->pen(view_).matSymb, &occlusionMatSymb);
     for (const auto& t : triangles) {
       const Vec3d corners[] = {box[t[0]], box[t[1]], box[t[2]]};
       rdi_displayTriStrip(&view_, nullptr, 3, &corners[0].x);
@@ -206,7 +207,7 @@ uint32_t rdi_checkOcclusion(RDView* handle, uint32_t count, const double* boxes,
   const Stopwatch watch;
   if (times.on && times.calls.size() < Times::mostCalls) times.calls.push_back({count, times.watch.elapsedMs(), 0});
   constexpr double origin[3] = {};
-  view->drawContext.prepareElement(view->currentList->clips.current, origin);
+  prepareElement(view->drawContext, view->currentList->pen(*view).clipSet, origin);
   const std::span all(reinterpret_cast<const Box*>(boxes), count);
   BoxTest(*view, *window).run(all, results);
   view->drawContext.symbology = nullptr;

@@ -12,6 +12,7 @@
 #include "draw/rdfx.h"
 #include "paint/export.h"
 #include "paint/looks.h"
+#include "paint/placement.h"
 #include "paint/ranges.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
@@ -190,7 +191,7 @@ Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
     return {{std::isfinite(towardsEye) ? towardsEye : 0, &entry}, {}};
   }
   if (record.is2d()) origin.z += clipSet.depthOffset;
-  view.drawContext.prepareElement(&clipSet, &origin.x);
+  prepareElement(view.drawContext, &clipSet, &origin.x);
   const double layer = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
   Extent extent = extentOf(record, view.drawContext);
   cutAtClips(extent, clipSet, view.renderState.def);

@@ -262,7 +262,7 @@ int32_t paintElements(const Paint& paint) {
     if (!shows) return;
     walk.begun = true;
     walk.done = status == 0;
-    if (!(mode & paint::Part)) list.paintCursor = walk.at;
+    if (!(mode & paint::Part)) list.shownIn(place).bookmark = walk.at;
   });
   return status;
 }

@@ -1,4 +1,5 @@
-// From the coordinates of an element and of its clip set to those of the view.
+#include "paint/placement.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -56,18 +57,19 @@ void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
 
 }  // namespace
 
-void RDDrawContext::prepareElement(ClipSetEntry* entry, const double* origin) {
+void prepareElement(RDDrawContext& context, ClipSetEntry* entry, const double* origin) {
+  Placement& placement = context.placement;
   if (entry->stateBits & ClipState::Changed) {
     entry->stateBits &= static_cast<uint16_t>(~ClipState::Changed);
-    preparedEntry = nullptr;
+    context.preparedEntry = nullptr;
   }
-  const bool sameEntry = entry == preparedEntry;
+  const bool sameEntry = entry == context.preparedEntry;
   if (sameEntry && !origin) return;
   ++placement.stamp;
   if (!sameEntry) {
-    place(placement, renderState->def, entry->transform, entry->frameMode);
-    preparedEntry = entry;
-    if (!captureInProgress()) compileClip(*this, *entry);
+    place(placement, context.renderState->def, entry->transform, entry->frameMode);
+    context.preparedEntry = entry;
+    if (!captureInProgress()) compileClip(context, *entry);
   }
   if (origin) {
     placement.origin = {origin[0], origin[1], origin[2]};
@@ -75,11 +77,11 @@ void RDDrawContext::prepareElement(ClipSetEntry* entry, const double* origin) {
   }
 }
 
-void RDDrawContext::setIdentityPlacement() {
-  ++placement.stamp;
-  place(placement, renderState->def, {}, false);
-  preparedEntry = nullptr;
-  clipStamp = 0;
-  clipDirty = true;
-  displayContext->clipMode = 0;
+void setIdentityPlacement(RDDrawContext& context) {
+  ++context.placement.stamp;
+  place(context.placement, context.renderState->def, {}, false);
+  context.preparedEntry = nullptr;
+  context.clipStamp = 0;
+  context.clipDirty = true;
+  context.displayContext->clipMode = 0;
 }

@@ -11,6 +11,7 @@
 #include "paint/lights.h"
 #include "paint/looks.h"
 #include "paint/paint.h"
+#include "paint/placement.h"
 #include "paint/ranges.h"
 #include "resources/symbology.h"
 #include "view/kept.h"
@@ -56,10 +57,9 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
     if (entry.isDead() || entry.isHidden()) return;
     const ElementRecord& record = *entry.record;
     useSymbology(context, resolveSymbology(context, entry.matSymb, false));
-    Vec3d origin = record.origin;
-    if (record.is2d())
-      origin.z = (entry.priority & EntryFlag::ElementDepth ? entry.value() : origin.z) + entry.clipSet->depthOffset;
-    context.prepareElement(entry.clipSet, &origin.x);
+    Vec3d origin = originOf(entry);
+    if (record.is2d()) origin.z += entry.clipSet->depthOffset;
+    prepareElement(context, entry.clipSet, &origin.x);
     region.valid = false;
     classifyRange(record, context);
     if (!region.valid) return;
@@ -98,7 +98,7 @@ void findStale(RDView& view, bool all) {
     const bool appended = late && shown.whole.at != tail;
     if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
     if (appended) shown.whole.at = tail;
-    if (appended && shown.mark == Bookmark::None) place.currentList->paintCursor = tail;
+    if (appended && shown.mark == Bookmark::None) shown.bookmark = tail;
     shown.missed.clear();
     covered = true;
   }

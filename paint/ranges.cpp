@@ -12,6 +12,8 @@
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "frame/window_context.h"
+#include "paint/damage.h"
+#include "paint/placement.h"
 #include "resources/symbology.h"
 #include "view/view.h"
 
@@ -159,22 +161,7 @@ void grow(DamageRecord& damage, const PixelBox& box) {
   damage.y1 = first ? box[3] : std::max(damage.y1, box[3]);
 }
 
-uint32_t bandsOf(const PixelBox& box, const Rect& viewport) {
-  const float x = float(viewport.x), y = float(viewport.y);
-  const float w = float(std::max(viewport.w, 1)), h = float(std::max(viewport.h, 1));
-  const Packed places = (box - Packed{x, y, x, y}) * 12 / Packed{w, h, w, h} + Packed{0, 0, 1, 1};
-  alignas(16) int32_t band[4];
-  _mm_store_si128(reinterpret_cast<__m128i*>(band), _mm_cvttps_epi32(limit(places, Packed{}, _mm_set1_ps(12))));
-  // The bits from the first band that is touched to the last one.
-  const auto bits = [](int32_t first, int32_t end) { return (0xFFFu >> first) & ~(0xFFFu >> end); };
-  return bits(band[0], band[2]) << 12 | bits(band[1], band[3]);
-}
-
 }  // namespace
-
-uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom) {
-  return bandsOf(PixelBox{left, top, right, bottom}, view.viewport);
-}
 
 RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
   for (const RDGeom* geometry = range.geometry; geometry; geometry = geometry->next)
@@ -205,11 +192,11 @@ Extent extentOf(const RangeRecord& range, const RDDrawContext& context) {
           {reach(deep, {0, 0, -1}), reach(wide, axes[0]), reach(wide, axes[1]), reach(wide, axes[2])}};
 }
 
-uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around) {
+bool classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around) {
   const RDRenderState& view = *context.renderState;
   context.insideView = !view.rangeCulling;
   context.subPixel = context.betweenPixels = false;
-  if (!view.rangeCulling) return 1;
+  if (!view.rangeCulling) return true;
 
   const Margin margin(context);
   const ViewBox box(range.flags & ElementFlag::HasIcon ? withIcons(range, context) : range, context.placement);
@@ -218,15 +205,15 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
     context.subPixel = around->subPixel;
     if (context.damageRecord && around->rectValid)
       if (const float width = margin.inPixels(view, box); width > around->regionTolerance) {
-        context.accumulateRegion(around, width);
+        accumulateRegion(context, around, width);
         around->regionTolerance = width;
       }
-    return around->code;
+    return around->visible;
   }
 
   const float t = margin.inView(view, box);
   Place place = placeOf(box, view.planes, view.def.perspective, t);
-  if (place == Place::Outside) return 0;
+  if (place == Place::Outside) return false;
   // What only the repainted part cuts is drawn as in the whole.
   const bool part = view.sidePlaneRect != view.viewport && !context.pixelMode;
   if (part) place = placeOf(box, view.savedPlanes, view.def.perspective, t);
@@ -235,10 +222,9 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   const PixelBox bare = project(view, box);
   context.subPixel = bare[2] - bare[0] < 1 && bare[3] - bare[1] < 1;
   context.betweenPixels = liesBetweenPixels(bare);
-  if (!context.damageRecord && !context.recordBands) return 1;
-  const auto seen = [&](const PixelBox& of) { return withinViewport(of, margin.inPixels(view, box), view.viewport); };
-  if (context.damageRecord) grow(*context.damageRecord, seen(projectUpright(view, box)));
-  return context.recordBands ? bandsOf(seen(bare), view.viewport) : 1;
+  if (context.damageRecord)
+    grow(*context.damageRecord, withinViewport(projectUpright(view, box), margin.inPixels(view, box), view.viewport));
+  return true;
 }
 
 bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& context) {
@@ -297,7 +283,7 @@ uint64_t entriesBelow(const EntryBoxes& boxes, const Vec3f& along, float limit) 
 
 // The box of a group as a range that is placed, with what lifts its flat elements.
 RangeRecord place(const EntryGroup& group, RDDrawContext& context) {
-  context.prepareElement(group.clipSet, &group.centre.x);
+  prepareElement(context, group.clipSet, &group.centre.x);
   RangeRecord range;
   range.rangeMax = to<float>(group.half + Vec3d{0, 0, std::abs(double(group.clipSet->depthOffset))});
   range.rangeMin = -range.rangeMax;
@@ -310,7 +296,7 @@ uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
   constexpr uint64_t all = ~uint64_t(0);
   const RDRenderState& view = *context.renderState;
   if (!group.bounded || !view.rangeCulling) return all;
-  context.prepareElement(group.clipSet, nullptr);
+  prepareElement(context, group.clipSet, nullptr);
   const Mat3d &turn = context.placement.rotationD, axes = transposed(turn);
   const Vec3d centre = turn * group.centre + context.placement.translation, &half = group.half;
   const double lift = std::abs(group.clipSet->depthOffset);  // of what is flat
@@ -336,12 +322,10 @@ uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
   return seen & entries ? seen : 0;
 }
 
-std::optional<uint32_t> bandsBetweenPixels(const EntryGroup& group, RDDrawContext& context) {
+bool liesBetweenPixels(const EntryGroup& group, RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
-  if (!group.bounded || !view.rangeCulling) return {};
-  const PixelBox box = project(view, ViewBox(place(group, context), context.placement));
-  if (!liesBetweenPixels(box)) return {};
-  return bandsOf(withinViewport(box, 1.5f, view.viewport), view.viewport);
+  if (!group.bounded || !view.rangeCulling) return false;
+  return liesBetweenPixels(project(view, ViewBox(place(group, context), context.placement)));
 }
 
 bool mayCastShadow(const EntryGroup& group, RDDrawContext& context) {
@@ -363,16 +347,16 @@ int32_t push(RDView& view, const RangeRecord& range) {
   DisplayList& list = *view.currentList;
   RDDrawContext& context = view.drawContext;
   Vec3d origin = range.origin;
-  if (range.is2d()) origin.z += list.clips.current->depthOffset;
-  context.prepareElement(list.clips.current, &origin.x);
+  if (range.is2d()) origin.z += list.pen(view).clipSet->depthOffset;
+  prepareElement(context, list.pen(view).clipSet, &origin.x);
 
   DamageRecord region;
-  BoundingRangeRecord& top = *list.ranges.push();
+  BoundingRangeRecord& top = *list.shownIn(view).ranges.push();
   {
     Restore symbology(context.symbology, &defaultMatSymb);
     Restore damage(context.damageRecord, &region);
     Restore part(view.renderState.sidePlaneRect, view.renderState.viewport);  // it need not show all of the group
-    top.code = classifyRange(range, context);
+    top.visible = classifyRange(range, context);
   }
   top.insideView = context.insideView;
   top.subPixel = context.subPixel;
@@ -384,7 +368,7 @@ int32_t push(RDView& view, const RangeRecord& range) {
   ViewBox(range, context.placement).copyCorners(top.corners);
   if (context.displayContext && context.displayContext->rangeMode())
     context.displayContext->setupViewVolume(top.corners);
-  return top.insideView ? 1 : top.code ? 0 : -1;
+  return top.insideView ? 1 : top.visible ? 0 : -1;
 }
 
 }  // namespace
@@ -404,7 +388,7 @@ int32_t pushBoundingRange2d(RDView& view, const double* range, double depth) {
 }
 
 void popBoundingRange(RDView& view) {
-  RangeStack& ranges = view.currentList->ranges;
+  RangeStack& ranges = view.currentList->shownIn(view).ranges;
   if (ignoresRanges(view) || !ranges.top()) return;
   ranges.pop();
   DisplayContext* display = view.drawContext.displayContext;
@@ -423,5 +407,5 @@ void rdi_popBoundingRange(RDView* view) {
   if (listOf(view)) popBoundingRange(*target(view));
 }
 void rdi_clearBoundingRange(RDView* view) {
-  if (DisplayList* list = listOf(view)) list->ranges.clear();
+  if (DisplayList* list = listOf(view)) list->shownIn(*target(view)).ranges.clear();
 }

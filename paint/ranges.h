@@ -3,7 +3,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 
 #include "base/point_array.h"
 #include "displaylist/ranges.h"
@@ -11,10 +10,9 @@
 
 struct EntryGroup;
 
-// 0 when the range cannot be seen; else 1 or, when the context records bands, the mask of the screen bands it touches.
-// Sets the context's `insideView`, `subPixel` and `betweenPixels` and grows its damaged region. A range around it that
-// lies wholly inside the view answers for it.
-uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
+// Whether the range can be seen. Sets the context's `insideView`, `subPixel` and `betweenPixels` and grows its damaged
+// region. A range around it that lies wholly inside the view answers for it.
+bool classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
 
 // How far a range reaches: in pixels of the window, and along directions that can tell what lies behind what. What is
 // endless reaches everywhere.
@@ -45,11 +43,8 @@ void seeWholeRange(const RangeRecord& range, RDDrawContext& context);
 // nothing of it can be seen; it is all 0 when that holds for the whole group.
 uint64_t entriesInView(EntryGroup& group, RDDrawContext& context);
 bool mayCastShadow(const EntryGroup& group, RDDrawContext& context);
-// The bands of a group in which no face can cover a pixel; nothing for others.
-std::optional<uint32_t> bandsBetweenPixels(const EntryGroup& group, RDDrawContext& context);
-
-// 12 columns above 12 rows of the viewport, the first one highest.
-uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom);
+// Whether no face of the group can cover a pixel.
+bool liesBetweenPixels(const EntryGroup& group, RDDrawContext& context);
 
 // Six doubles, or four: minimum and maximum corner. A null range holds nothing.
 bool pointInRange3d(const double* range, const double* point);

@@ -72,7 +72,6 @@ int32_t paintInEachLight(const Paint& paint, uint32_t slot, FunctionRef<int32_t(
   const AtExit forget([&] { context.keptSurfaces.reset(); });
   const Restore again(context.drawsAgain, !once);
   int32_t status = first();
-  const Restore bands(context.recordBands, false);
   for (LightRecord* light = context.lights.head(); light && status == 0; light = light->next) {
     if (!light->castsShadows) continue;
     context.drawsAgain = countCasting(light->next) > 0;

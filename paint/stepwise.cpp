@@ -15,6 +15,7 @@
 #include "system/log.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 #include "view/trim.h"
 
 namespace {
@@ -80,7 +81,7 @@ int32_t beginCapture(RDView& view, bool more) {
   context.entryGroup = 0;
   if (settings().timing) paintTime.start();
   state.displayTolerance2 = settings().dtol * settings().dtol;
-  state.applyAttributes(0);
+  applyAttributes(state, 0);
   context.resetPaint();
   if (!state.view2d) context.ignoreDepthOffset = false;
   if (alternate) {

@@ -14,6 +14,7 @@
 #include "rendara/view.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ int32_t rdi_lighting(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view || !change(view->drawContext.lightingOn, on)) return 0;
   view->drawContext.symbology = nullptr;
-  view->drawContext.switchLighting();
+  switchLighting(view->drawContext);
   return 1;
 }
 
@@ -121,14 +122,14 @@ void rdi_whiteOutMode(RDView* handle, int32_t on) {
   context.symbology = nullptr;
   if (on) {
     view->asked |= paint::WhiteOut;
-    view->renderState.applyAttributes(view->asked);
+    applyAttributes(view->renderState, view->asked);
     resetDepthOffset(context, false);
     context.resetDrawState(state::Background);
   } else {
     context.requestedState &= ~state::Background;
     view->asked &= ~paint::WhiteOut;
     applyDepthSwitches(*view);
-    view->renderState.applyAttributes(view->asked);
+    applyAttributes(view->renderState, view->asked);
   }
 }
 
@@ -137,7 +138,7 @@ void rdi_disableBoundingRange(RDView* handle, int32_t on) {
   if (!view) return;
   const bool none = on || settings().nobrange;
   view->renderState.noBoundingRanges = none;
-  view->currentList->ranges.clear();
+  view->currentList->shownIn(*view).ranges.clear();
   if (view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { viewlet.renderState.noBoundingRanges = none; });
 }
 

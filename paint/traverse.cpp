@@ -15,6 +15,7 @@
 #include "paint/clip_switch.h"
 #include "paint/looks.h"
 #include "paint/page_order.h"
+#include "paint/placement.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"
 #include "platform/floats.h"
@@ -24,14 +25,14 @@
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 
 namespace {
 
 // In DisplayContext::clipMode and the codes of clipVisibility: a clip cuts the element.
 constexpr uint32_t cutBit = 0x10000000;
 
-constexpr uint32_t anywhere = 0xFFFFFF;  // the bands of an entry after a scroll
-constexpr uint64_t all = ~uint64_t(0);   // entries of a group
+constexpr uint64_t all = ~uint64_t(0);  // entries of a group
 
 bool hasTransparentColours(const ColorTable* table) {
   constexpr uint32_t opaque = 0xFFFFFF;
@@ -102,9 +103,12 @@ class Traversal {
         walk_(paint.walk()),
         slot_(list_.currentSlot),
         place_(slot_ ? list_.paintCursor : walk_.at),
-        later_(later) {
+        later_(later),
+        shows_(!later && !context_.vectorMode && !(paint.asked & (paint::Plot | paint::Export)) &&
+               context_.shadowPass != ShadowPass::Volume) {
     list_.selectPasses(walk_.later);
     if (fromHead) place_ = nullptr;
+    if (shows_ && !place_ && !(paint.asked & (paint::Part | paint::NoPresent))) std::ranges::fill(shown_.seen, 0);
   }
 
   int32_t run() {
@@ -153,17 +157,12 @@ class Traversal {
     if (clipSet->fillSource || clipSet->stateBits & ClipState::Highlighted) return all;
     if (group.indexed && hasTransparentColours(context_.colourTable)) return all;
     uint64_t wanted = entriesInView(group, context_);
-    uint32_t bands = 0;
     if (wanted && !context_.edgesOn && !context_.damageRecord && !(state_.viewAttributes & ViewBit::SoftBoundaries) &&
-        coversWholePixels())
-      if (const auto between = bandsBetweenPixels(group, context_))
-        if (const EntryBoxes* const boxes = DisplayList::boxesOf(group)) bands = *between, wanted &= ~boxes->faces;
-    if (wanted == all) return all;
-    if (context_.recordBands) {
-      DisplayList::setBands(group, bands);  // those that are visited get their own
-    } else if (paint_.asked & paint::NoPresent) {
-      DisplayList::setBands(group, anywhere);
-    }
+        coversWholePixels() && liesBetweenPixels(group, context_))
+      if (const EntryBoxes* const boxes = DisplayList::boxesOf(group)) {
+        wanted &= ~boxes->faces;
+        if (shows_) shown_.see(group);  // a click finds what lies near it
+      }
     return wanted;
   }
 
@@ -214,17 +213,14 @@ class Traversal {
     if (!goesOn) drawPictures();
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
-    if (!later_ && paint_.asked & (paint::NoPresent | paint::Part)) entry.bands = anywhere;
     if (later_ && !context_.shadowPass && !list_.captureCache &&
         (context_.passKind == PassKind::Soft || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
     }
     followClipSet(view_, clipSet);
     if (context_.skipDrawing || (!state_.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly)) return;
-    if (state_.modePass && entry.passByte != state_.mode) state_.selectMode(entry.passByte, paint_.asked);
-
-    const Restore depth(record.origin.z);
-    if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
+    if (shows_) shown_.see(entry);
+    if (state_.modePass && entry.passByte != state_.mode) selectMode(state_, entry.passByte, paint_.asked);
 
     takeLooks(context_, entry);
     if (paint_.asked & paint::Export && entry.id != context_.entryGroup) { context_.requestedState |= state::NewGroup; }
@@ -240,14 +236,10 @@ class Traversal {
       requests[-pass] = 1;
       deferEntry(view_, entry);
     }
-    const bool draws = later_ || (pass && !defersWhole);
-    const bool bands = !later_ && context_.recordBands;
-    if (!draws && !bands) return;
+    if (!later_ && (!pass || defersWhole)) return;
 
     context_.entryGroup = entry.id;
-    const uint32_t visibility = enterElement(view_, record, clipSet, &entry, nullptr);
-    if (bands) entry.bands = visibility & 0xFFFFFF;
-    if (!visibility || !draws) return;
+    if (!enterElement(view_, entry)) return;
     const bool isOnTop = page_ && page_->turn().layer == PageTurn::overAll;
     const int32_t step = isOnTop                                   ? std::numeric_limits<int32_t>::max()
                          : entry.priority & EntryFlag::DepthOffset ? entry.value()
@@ -300,6 +292,8 @@ class Traversal {
   const uint32_t slot_;
   DisplayEntry*& place_;
   const bool later_;
+  const bool shows_;  // in the window, where the host clicks
+  ShownList& shown_ = list_.shownIn(view_);
   bool aborted_ = false;
   PictureRun pictures_;  // of icons that look like the last one
   IconLook lastIcon_;
@@ -318,6 +312,11 @@ void fetchAhead(const DisplayEntry& next) {
   if (next.record) fetchAhead(next.record->geometry, 5);
   __builtin_prefetch(next.matSymb);
 }
+// Those of the entries of a group that are wanted: one entry ahead is too late where the visits are short.
+void fetchRecords(const EntryGroup& group, uint64_t wanted) {
+  for (const DisplayEntry* entry = group.first; wanted && entry != group.last; entry = entry->queueNext, wanted >>= 1)
+    if (wanted & 1) __builtin_prefetch(entry->record);
+}
 
 }  // namespace
 
@@ -327,20 +326,32 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
   uint64_t bits = all;   // of the next entries in their group
   uint32_t changes = 0;  // of the group when they were found
+  const auto choose = [&](EntryGroup& group) {
+    list.measure(group);
+    bits = wanted(group), changes = group.changes;
+    return bits != 0;
+  };
+  const auto pass = [&] { bits = uint64_t(int64_t(bits) >> 1); };  // where there are more than 64, none is left out
+  if (EntryGroup* const group = entry ? list.groupOf(*entry) : nullptr; group && entry != group->first)
+    if (choose(*group))
+      for (const DisplayEntry* before = group->first; before != entry; before = before->queueNext) pass();
   while (entry) {
     if (EntryGroup* group = list.groupOf(*entry)) {
       if (entry == group->first) {
         for (; group; group = list.groupAfter(*group)) {
-          list.measure(*group);
-          if ((bits = wanted(*group))) break;
+          if (choose(*group)) break;
           previous = group->last;
         }
         if (!group) return;
-        entry = group->first, changes = group->changes;
+        entry = group->first;
+        fetchRecords(*group, bits);
       } else if (group->changes != changes) {
         bits = all;
+      } else if (!bits) {
+        previous = group->last;
+        entry = previous->queueNext;
+        continue;
       }
-      DisplayList::spreadBands(*group);
     }
     if (entry->queueNext) fetchAhead(*entry->queueNext);
     if (entry->isDead()) {
@@ -348,7 +359,7 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(
       continue;
     }
     const bool passes = entry->isHidden() || !(bits & 1);
-    bits = uint64_t(int64_t(bits) >> 1);  // where there are more than 64, none is left out
+    pass();
     const Walk next = passes ? Walk::Next : visit(*entry);
     if (next == Walk::Stop) return;
     previous = next == Walk::Reread ? place : entry;
@@ -392,37 +403,43 @@ uint32_t overrideRequest(const RDDrawContext& context, bool highlighted) {
   return context.renderState->highlightSymbology ? uint32_t(state::Override) : uint32_t(state::Highlighted);
 }
 
-uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet, DisplayEntry* entry,
-                      BoundingRangeRecord* around) {
+bool enterElement(RDView& view, DisplayEntry& entry) {
+  return enterElement(view, *entry.record, originOf(entry).z, *entry.clipSet, &entry, nullptr);
+}
+
+bool enterElement(RDView& view, ElementRecord& record, double z, ClipSetEntry& clipSet, DisplayEntry* entry,
+                  BoundingRangeRecord* around) {
   RDDrawContext& context = view.drawContext;
   context.element = &record;
   setEdgeSwitches(context, record);
-  const double origin[] = {record.origin.x, record.origin.y,
-                           record.is2d() ? record.origin.z + clipSet.depthOffset : record.origin.z};
-  context.prepareElement(&clipSet, origin);
+  const double origin[] = {record.origin.x, record.origin.y, record.is2d() ? z + clipSet.depthOffset : z};
+  prepareElement(context, &clipSet, origin);
 
-  uint32_t visibility = 1;
-  if (context.locate.mode) {
+  if (context.locate.mode)
     context.insideView = context.subPixel = false;
-  } else {
-    visibility = context.shadowPass == ShadowPass::Volume ? mayCastShadow(record, context)
-                                                          : classifyRange(record, context, around);
-    if (!visibility) return 0;
-  }
+  else if (!(context.shadowPass == ShadowPass::Volume ? mayCastShadow(record, context)
+                                                      : classifyRange(record, context, around)))
+    return false;
   context.displayContext->clipMode = 0;
   if (PlaneSet* planes = cuttingPlanes(context, clipSet); planes && !context.rasterClipOn) {
-    const Restore own(clipSet.planeSets, planes);
     const bool icons = record.flags & ElementFlag::HasIcon;  // whose size changes with the view
-    const bool kept = entry && !context.openPlanes && !icons;
-    uint32_t clip = kept ? clipVisibility(view.renderState, *entry)
-                         : classifyRangeInClip(view.renderState, icons ? withIcons(record, context) : record, clipSet);
+    uint32_t clip = 0;
+    if (entry && !context.openPlanes && !icons) {
+      clip = clipVisibility(view.renderState, *entry);
+    } else {
+      RangeRecord range = icons ? withIcons(record, context) : record;
+      range.origin.z = z;
+      ClipSetEntry cut = clipSet;
+      cut.planeSets = planes;
+      clip = classifyRangeInClip(view.renderState, range, cut);
+    }
     // Of wide lines beside a filled clip the cursor may find a part.
     if (clip == Visibility::Outside && context.locate.mode && context.openPlanes) clip = Visibility::Crossing;
-    if (clip == Visibility::Outside) return 0;
+    if (clip == Visibility::Outside) return false;
     context.displayContext->clipMode = clip & cutBit;
     if (clip & cutBit && context.shadowPass == ShadowPass::Volume) seeWholeRange(record, context);
   }
-  return visibility;
+  return true;
 }
 
 int32_t traverseElements(const Paint& paint) {
@@ -449,38 +466,40 @@ int32_t traversePass(const Paint& paint) {
   return status;
 }
 
-uint32_t prepareRecord(RDView* view, ElementRecord* record) {
+bool prepareRecord(RDView* view, ElementRecord* record, const double* depth) {
   RDDrawContext& context = view->drawContext;
   const RDRenderState& state = view->renderState;
   DisplayList& list = *view->currentList;
-  if (!context.fx || view->frame.isOutside) return 0;  // no frame, locate or export of this very view is open
+  if (!context.fx || view->frame.isOutside) return false;  // no frame, locate or export of this very view is open
 
-  ClipSetEntry& clipSet = *list.clips.current;
+  const Pen& pen = list.pen(*view);
+  ClipSetEntry& clipSet = *pen.clipSet;
   const MatSymb* symbology = nullptr;
-  context.resolvedList.merge = ~list.overrideMask;  // immediate geometry resolves its own again
+  context.resolvedList.merge = ~pen.overrideMask;  // immediate geometry resolves its own again
   const uint32_t request =
       overrideRequest(context, context.immediateHighlight || record->flags & ElementFlag::Highlighted ||
                                    clipSet.stateBits & ClipState::Highlighted);
   if (!context.drawingClipMask) {
     followClipSet(*view, clipSet);
-    if (context.skipDrawing) return 0;
-    const auto shown = symbologyOf(list, *record);
-    if (!shown || (!state.wireframeDisplay && (*shown)->flags & symb::WireframeOnly)) return 0;
+    if (context.skipDrawing) return false;
+    const auto shown = symbologyOf(list, pen, *record);
+    if (!shown || (!state.wireframeDisplay && (*shown)->flags & symb::WireframeOnly)) return false;
     symbology = *shown;
   }
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override && !context.drawingClipMask));
   context.requestedState = request;
   if (const int32_t pass = context.locate.mode ? 1 : context.choosePasses(); waitsAsWhole(*record, pass)) {
     context.pass.requests[-pass] = 1;
-    return 0;
+    return false;
   }
-  const uint32_t visibility = enterElement(*view, *record, clipSet, nullptr, list.ranges.top());
-  if (visibility && view->asked & paint::IntoTexture) {  // a drawing becomes a texture
+  const double z = depth && record->is2d() ? *depth : record->origin.z;
+  const bool visible = enterElement(*view, *record, z, clipSet, nullptr, list.shownIn(*view).ranges.top());
+  if (visible && view->asked & paint::IntoTexture) {  // a drawing becomes a texture
     const uint32_t flags = context.symbology->flags;
     if (flags & (symb::LineWhite | symb::FillWhite)) context.whites |= ColorBlock::HasWhite;
     if (flags & (symb::LineTableWhite | symb::FillTableWhite)) context.whites |= ColorBlock::HasTableWhite;
   }
-  return visibility;
+  return visible;
 }
 
 void drawElementNow(RDView* view, ElementRecord* from, const double* depth) {
@@ -492,9 +511,7 @@ void drawElementNow(RDView* view, ElementRecord* from, const double* depth) {
   const bool covers = !(context.requestedState & state::Override);
   if (covers) glib.beginNoColorPass(noColour);
   for (ElementRecord& record : records(from)) {
-    const Restore z(record.origin.z);
-    if (depth && record.is2d()) record.origin.z = *depth;
-    if (!prepareRecord(view, &record)) continue;
+    if (!prepareRecord(view, &record, depth)) continue;
     if (context.stencilDrawState == 3 && !(context.symbology->flags & symb::Blank)) {
       glib.endNoColorPass(noColour);
       glib.setupStencil(mask, 0);

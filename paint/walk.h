@@ -86,8 +86,9 @@ void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image);
 // Draws the geometry of such an entry, which is set up.
 void drawWithImages(RDView& view, DisplayEntry& entry, Part part = Part::All);
 
-// Sets everything up for one record outside a walk; 0 when it is not to be drawn.
-uint32_t prepareRecord(RDView* view, ElementRecord* record);
+// Sets everything up for one record outside a walk, at a depth of its own when one is given and it is flat; false when
+// it is not to be drawn.
+bool prepareRecord(RDView* view, ElementRecord* record, const double* depth = nullptr);
 // Draws the records of an element from a blank one on: the blank areas cover only what the rest leaves free.
 void drawElementNow(RDView* view, ElementRecord* from, const double* depth);
 
@@ -96,7 +97,8 @@ void followClipSet(RDView& view, const ClipSetEntry& clipSet);
 bool isHighlighted(const DisplayEntry& entry);
 // The state bits that a highlighted element asks for, unless a constant colour is in force.
 uint32_t overrideRequest(const RDDrawContext& context, bool highlighted);
-// Placement, range and clip of an element: 0 when it cannot be seen, else what classifyRange returns. An entry keeps
-// its classification against the clip.
-uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet, DisplayEntry* entry,
-                      BoundingRangeRecord* around);
+// Placement, range and clip of an element at a depth: false when it cannot be seen. An entry keeps its classification
+// against the clip.
+bool enterElement(RDView& view, ElementRecord& record, double z, ClipSetEntry& clipSet, DisplayEntry* entry,
+                  BoundingRangeRecord* around);
+bool enterElement(RDView& view, DisplayEntry& entry);

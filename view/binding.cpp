@@ -12,6 +12,7 @@
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 #include "view/view.h"
 
 namespace {
@@ -131,6 +132,11 @@ void shareLists(const RDView& source, RDView& target) {
   target.mainList = source.mainList;
   target.altList = source.altList;
   target.currentList = source.currentList;
+  for (DisplayList* const list : {target.mainList.get(), target.altList.get()})
+    if (list) {
+      Pen& pen = list->pen(target) = list->pen(source);
+      pen.clipSet = list->clips.lasting(pen.clipSet);
+    }
 }
 
 }  // namespace
@@ -244,12 +250,12 @@ int32_t rd_cloneView(RDView* source, RDView* target) {
   if (!isLive(source) || !source->windowContext) return 14;
   if (!isLive(target) || target == source || target->firstViewlet || ViewInUse::of(target)) return 13;
   closeOpenFrame(*target);
-  target->renderState.copySettings(source->renderState);
+  copySettings(target->renderState, source->renderState);
   shareLists(*source, *target);
   forEachViewlet(*source, [&](const RDView& viewlet) {
     RDView* const copy = rd_createView();
     attachTo(*copy, target);
-    copy->renderState.copySettings(viewlet.renderState);
+    copySettings(copy->renderState, viewlet.renderState);
     shareLists(viewlet, *copy);
   });
   return 0;

@@ -12,9 +12,9 @@ ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view);
 
 // After a search all is as it was before.
 void setBookmark(const RDView& view, bool painted, bool searched) {
-  DisplayList& list = *view.currentList;
+  const DisplayList& list = *view.currentList;
   ShownList& shown = shownBy(view);
-  list.paintCursor = painted ? list.tail : nullptr;
+  shown.bookmark = painted ? list.tail : nullptr;
   shown.mark = painted ? Bookmark::None : Bookmark::Unpainted;
   if (!painted || searched) return;
   shown.whole.at = list.tail;
@@ -57,8 +57,8 @@ int32_t rd_findElementIDsInView(RDView* view, const uint32_t* clips, uint32_t ki
   DisplayList& list = *view->currentList;
   const uint32_t wanted = kind == 1 ? EntryFlag::Hidden : kind == 2 ? EntryFlag::Highlighted : 0u;
   uint32_t count = 0;
-  list.search(*view);
-  DisplayEntry* previous = list.paintCursor;
+  DisplayEntry*& bookmark = list.search(*view);
+  DisplayEntry* previous = bookmark;
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
   while (entry) {
     if (entry->isDead()) {
@@ -69,7 +69,7 @@ int32_t rd_findElementIDsInView(RDView* view, const uint32_t* clips, uint32_t ki
     if (chosen && (!clips || clipSetMatchesIds(entry->clipSet, clips))) {
       if (maximum && ids) ids[count] = entry->id;
       if (++count == maximum) {
-        if (!ViewInUse::of(view)) list.paintCursor = entry;
+        if (!ViewInUse::of(view)) bookmark = entry;
         break;
       }
     }

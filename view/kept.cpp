@@ -7,6 +7,7 @@
 #include "rendara/displaylist.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
+#include "view/modes.h"
 #include "view/view.h"
 
 namespace {
@@ -14,9 +15,10 @@ namespace {
 ElementRecord* openImmediateElement(RDView& view, const double* depth) {
   ElementRecord*& open = view.drawContext.immediateElement;
   DisplayList& list = *view.currentList;
-  const MatSymb* symbology = list.currentMatSymb;
+  const Pen& pen = list.pen(view);
+  const MatSymb* symbology = pen.matSymb;
   // What the host chooses next is not for this.
-  if (!symbology) symbology = list.overrideMatSymb ? list.overrideMatSymb : &defaultMatSymb;
+  if (!symbology) symbology = pen.overrideMatSymb ? pen.overrideMatSymb : &defaultMatSymb;
   if (symbology->flags & (symb::LineIndex | symb::FillIndex)) {
     symbology = makeOverrideMatSymb(symbology, view.drawContext.colourTable);
   }
@@ -53,7 +55,7 @@ void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, Sym
   const uint32_t flags = AssignFlag::Transient | (context.immediateHighlight ? uint32_t(AssignFlag::Highlighted) : 0);
   // Only what waits keeps the mode that it is to be drawn in.
   const auto assign = [&](uint32_t id) {
-    if (view.renderState.modeChanged) view.renderState.findMode();
+    if (view.renderState.modeChanged) findMode(view.renderState);
     assignElementToList(view, element, id, key, depth, flags);
   };
   if (isCapturing(view)) return assign(captureId);

@@ -28,7 +28,7 @@ void changeLight(RDView* handle, const LightArgs& args) {
   RDView* view = target(handle);
   if (!view || isPainting(*view)) return;
   DisplayList& list = *view->currentList;
-  if (addLight(list.lights, list.clips.lasting(), args)) noteLights(*view);
+  if (addLight(list.lights, list.clips.lasting(list.pen(*view).clipSet), args)) noteLights(*view);
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ void rd_addFlashLight(RDView* handle, const float* color) {
   RDView* view = target(handle);
   if (!view) return;
   DisplayList& list = *view->currentList;
-  setFlashLight(list.lights, list.clips.lasting(), color);
+  setFlashLight(list.lights, list.clips.lasting(list.pen(*view).clipSet), color);
   noteLights(*view);
 }
 

@@ -16,11 +16,18 @@ DisplayList* listToPush(RDView* view) {
   return to->currentList;
 }
 
+// The clip set under which a live view lists and draws now.
+ClipSetEntry*& clipSetOf(RDView* view) {
+  const RDView& to = *target(view);
+  return to.currentList->pen(to).clipSet;
+}
+
 // Nothing may be drawn any more in a clip that goes.
 DisplayList* listToPopAll(RDView* view) {
   DisplayList* const list = listToPush(view);
-  if (!list || list->clips.current == list->clips.base) return list;
+  if (!list) return list;
   RDView& to = *target(view);
+  if (list->pen(to).clipSet == list->clips.base) return list;
   if (to.drawContext.activeClipSet) switchClipSet(to, nullptr);
   return list;
 }
@@ -76,15 +83,17 @@ void rd_selectAltList(RDView* view) {
   const DisplayList& from = *view->mainList;
   DisplayList& to = *view->altList;
   const auto copied = [&](const ClipSetEntry* entry) { return entry ? to.clips.copyChain(entry) : nullptr; };
-  ClipSetEntry* current = copied(from.clips.current);
-  to.clips.current = current ? current : to.clips.base;
+  const Pen& pen = view->mainList->pen(*view);
+  Pen& own = to.pen(*view);
+  ClipSetEntry* current = copied(pen.clipSet);
+  own.clipSet = current ? current : to.clips.base;
   to.lights.clear();
   for (const LightRecord* light = from.lights.head(); light; light = light->next)
     to.lights.append(*light)->clipSet = copied(light->clipSet);
-  to.currentMatSymb = from.currentMatSymb;
+  own.matSymb = pen.matSymb;
   for (const auto& [key, symbology] : from.currentMultiMatTable->entries)
     if (key == 0 && to.currentMultiMatTable == &to.ownMultiMatTable)
-      to.currentMatSymb = symbology;
+      own.matSymb = symbology;
     else
       to.currentMultiMatTable->setEntry(key, symbology);
   view->renderState.tone.current = 0;
@@ -152,39 +161,40 @@ int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* cl
 // Clips.
 
 void rd_defineClip(RDView* view, uint32_t id, const ClipDefinitionPiece* definition) {
-  if (DisplayList* list = listOf(view)) list->clips.defineBoundary(id, definition, nullptr);
+  if (DisplayList* list = listOf(view)) list->clips.defineBoundary(*clipSetOf(view), id, definition, nullptr);
 }
 void rd_defineClipFill(RDView* view, uint32_t id, RDElement* element) {
   DisplayList* list = listOf(view);
-  if (list && cacheOfElement(element)) list->clips.defineBoundary(id, nullptr, element);
+  if (list && cacheOfElement(element)) list->clips.defineBoundary(*clipSetOf(view), id, nullptr, element);
 }
 void rd_defineTransClip(RDView* view, uint32_t id, int32_t frame_mode, const double* transform, double depth_offset,
                         const ClipDefinitionPiece* definition) {
   if (DisplayList* list = listOf(view))
-    list->clips.define(id, {uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
+    list->clips.define(*clipSetOf(view), id, {uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
 }
 void rd_defineTransClipFill(RDView* view, uint32_t id, int32_t frame_mode, const double* transform, double depth_offset,
                             RDElement* element) {
   if (DisplayList* list = listOf(view))
     list->clips.define(
-        id, {uint16_t(frame_mode), transform, depth_offset, nullptr, cacheOfElement(element) ? element : nullptr});
+        *clipSetOf(view), id,
+        {uint16_t(frame_mode), transform, depth_offset, nullptr, cacheOfElement(element) ? element : nullptr});
 }
 
 int32_t rd_pushTransClip(RDView* view, uint32_t id) {
   DisplayList* list = listToPush(view);
-  return list && list->clips.push(id);
+  return list && list->clips.push(clipSetOf(view), id);
 }
 void rd_popTransClip(RDView* view) {
   DisplayList* list = listToPush(view);
   if (!list) return;
   RDView& to = *target(view);
-  ClipSetEntry* entry = list->clips.current;
+  ClipSetEntry* entry = clipSetOf(view);
   if (entry != list->clips.base && entry->fillSource == entry && to.drawContext.activeClipSet == entry)
     switchClipSet(to, nullptr);
-  list->clips.pop();
+  list->clips.pop(clipSetOf(view));
 }
 void rd_popAll(RDView* view) {
-  if (DisplayList* list = listToPopAll(view)) list->clips.popAllToBase();
+  if (DisplayList* list = listToPopAll(view)) list->clips.popAllToBase(clipSetOf(view));
 }
 void rd_defineRootTransform(RDView* view, const double* transform) {
   if (DisplayList* list = listToPopAll(view)) list->clips.defineRootTransform(transform);
@@ -197,14 +207,14 @@ int32_t rd_highlightTransClip(RDView* view, uint32_t id, int32_t on) {
 void rdi_pushTransClip(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
                        const ClipDefinitionPiece* definition) {
   if (DisplayList* list = listToPush(view))
-    list->clips.pushTemporary({uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
+    list->clips.pushTemporary(clipSetOf(view), {uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
 }
 void rdi_pushTransClipFill(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
                            RDElement* element) {
   DisplayList* list = listToPush(view);
   if (!list) return;
   ElementRecord* copy = cacheOfElement(element) ? list->scratch().copyElement(*element) : nullptr;
-  list->clips.pushTemporary({uint16_t(frame_mode), transform, depth_offset, nullptr, copy});
+  list->clips.pushTemporary(clipSetOf(view), {uint16_t(frame_mode), transform, depth_offset, nullptr, copy});
 }
 
 int32_t rd_checkIntersectClipSet(RDView* view, const double* point, const double* direction) {
@@ -212,16 +222,16 @@ int32_t rd_checkIntersectClipSet(RDView* view, const double* point, const double
   if (!to || !to->currentList || !point) return 0;
   const Vec3d p = {point[0], point[1], point[2]};
   const Vec3d r = direction ? Vec3d{direction[0], direction[1], direction[2]} : Vec3d{};
-  return meetsClipSet(to->renderState, *to->currentList->clips.current, p, r);
+  return meetsClipSet(to->renderState, *clipSetOf(view), p, r);
 }
 uint32_t rd_getSizeCurrentClipSet(RDView* view) {
   DisplayList* list = listOf(view);
-  return list ? clipBufferSize(list->clips.current->planeSets) : 0;
+  return list ? clipBufferSize(clipSetOf(view)->planeSets) : 0;
 }
 ClipDefinitionPiece* rd_getCurrentClipSet(RDView* view, uint32_t size, void* buffer) {
   RDView* to = target(view);
   if (!to || !to->currentList || !buffer) return nullptr;
-  return writeClipBuffer(to->renderState.def, to->currentList->clips.current->planeSets, size, buffer);
+  return writeClipBuffer(to->renderState.def, clipSetOf(view)->planeSets, size, buffer);
 }
 
 // Symbology tables.

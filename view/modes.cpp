@@ -1,8 +1,10 @@
-// How a view shows its elements: the attribute word, the table of modes, edge style and the small settings.
+#include "view/modes.h"
+
 #include <algorithm>
 #include <optional>
 
 #include "draw/rdglib.h"
+#include "frame/luminance.h"
 #include "frame/window_context.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
@@ -80,7 +82,7 @@ void setMode(RDView* handle, int32_t allViewlets, uint16_t attributes, std::opti
   const auto put = [&](RDRenderState& state, uint32_t asked) {
     state.attributes = attributes;
     if (!(asked & paint::Overlay)) state.savedAttributes = attributes;  // whose end brings them back
-    state.applyAttributes(asked);
+    applyAttributes(state, asked);
   };
   put(view->renderState, busy ? view->asked : 0);
   if (allViewlets && !busy && view->windowContext) {
@@ -105,24 +107,24 @@ float opacityLimit(double transparency) {
 
 }  // namespace
 
-void RDRenderState::applyAttributes(uint32_t asked) {
-  modeChanged = true;
-  wireframeDisplay = attributes & Wireframe;
-  hiddenLineDisplay = attributes & HiddenLine;
-  hiddenLineFill = attributes & PaperFill;
-  phongDisplay = attributes & Phong;
+void applyAttributes(RDRenderState& state, uint32_t asked) {
+  state.modeChanged = true;
+  state.wireframeDisplay = state.attributes & Wireframe;
+  state.hiddenLineDisplay = state.attributes & HiddenLine;
+  state.hiddenLineFill = state.attributes & PaperFill;
+  state.phongDisplay = state.attributes & Phong;
   if (asked == 0 || asked & paint::Capture) return;
 
-  RDDrawContext& context = *drawContext;
+  RDDrawContext& context = *state.drawContext;
   context.symbology = nullptr;
-  context.textures = attributes & (Textures | SecondTextures);
-  context.materials = attributes & Materials;
-  context.edgesOn = attributes & Edges;
-  context.monochrome = attributes & Monochrome;
-  context.outlinedFills = attributes & FilledOutlines;
-  context.markMode = attributes & MarkAll;
-  context.lightingOn = !(attributes & Unlit);
-  context.textAsGeometry = viewAttributes & ViewBit::TextAsGeometry;
+  context.textures = state.attributes & (Textures | SecondTextures);
+  context.materials = state.attributes & Materials;
+  context.edgesOn = state.attributes & Edges;
+  context.monochrome = state.attributes & Monochrome;
+  context.outlinedFills = state.attributes & FilledOutlines;
+  context.markMode = state.attributes & MarkAll;
+  context.lightingOn = !(state.attributes & Unlit);
+  context.textAsGeometry = state.viewAttributes & ViewBit::TextAsGeometry;
   if (context.shadowPass > ShadowPass::Ambient) {
     context.markMode = 0;
     context.hasMarks = false;
@@ -135,19 +137,19 @@ void RDRenderState::applyAttributes(uint32_t asked) {
   }
   // What is metered is the lit scene. An export paints its pictures as plots; its paths have no light.
   const bool paths = (asked & (paint::Export | paint::Plot)) == paint::Export;
-  if (!paths && !(asked & paint::WhiteOut)) context.switchLighting();
-  if (context.monochrome) unpackMonochrome(*this);
+  if (!paths && !(asked & paint::WhiteOut)) switchLighting(context);
+  if (context.monochrome) unpackMonochrome(state);
   if (context.edgesOn) {
-    updateEdgeStyle();
+    updateEdgeStyle(state);
   } else {
-    edge.silhouettes = edge.ownColour = false;
-    edge.width = edge.hiddenWidth = 0;
+    state.edge.silhouettes = state.edge.ownColour = false;
+    state.edge.width = state.edge.hiddenWidth = 0;
   }
 
   if (context.markMode) {
     context.hasMarks = true;
   } else if (context.hasMarks && context.glib) {
-    if (attributes & KeepMarked) {
+    if (state.attributes & KeepMarked) {
       context.glib->beginSoftPass();  // lines that wait leave their marks
       context.glib->addStencilBits(StencilBit::Marked);
     } else {
@@ -155,77 +157,89 @@ void RDRenderState::applyAttributes(uint32_t asked) {
     }
   }
   const bool always = !context.glib || asked & (paint::Export | paint::Plot);
-  const auto allows = [&](uint32_t on, uint32_t off) { return always || (viewAttributes & (on | off)) == on; };
-  smoothLines = allows(ViewBit::SmoothLines, ViewBit::NoSmoothLines);
-  smoothText = allows(ViewBit::SmoothText, ViewBit::PlainText);
-  anchorPatterns = viewAttributes & ViewBit::AnchorPatterns;
+  const auto allows = [&](uint32_t on, uint32_t off) { return always || (state.viewAttributes & (on | off)) == on; };
+  state.smoothLines = allows(ViewBit::SmoothLines, ViewBit::NoSmoothLines);
+  state.smoothText = allows(ViewBit::SmoothText, ViewBit::PlainText);
+  state.anchorPatterns = state.viewAttributes & ViewBit::AnchorPatterns;
 }
 
-void RDRenderState::setShadingFlags(uint32_t asked, uint32_t flags) {
-  attributes = smoothAttributes(flags);
-  applyAttributes(asked);
+void switchLighting(RDDrawContext& context) {
+  RDRenderState& state = *context.renderState;
+  if (!context.glib || !context.lightingOn || state.wireframeDisplay || state.hiddenLineDisplay || context.shadowPass)
+    return;
+  if (context.lightMode > 2 && !context.luminanceRequest)
+    ensureToneMap(state);
+  else
+    state.tone.apply = state.tone.clamp = 0;
+  context.glib->applyLights(context.lights.head());
 }
 
-void RDRenderState::findMode() {
+void setShadingFlags(RDRenderState& state, uint32_t asked, uint32_t flags) {
+  state.attributes = smoothAttributes(flags);
+  applyAttributes(state, asked);
+}
+
+void findMode(RDRenderState& state) {
   ViewMode key;
-  key.attributes = attributes;
-  key.edge = edge;
-  if (!(attributes & Edges)) key.edge.visible = key.edge.hidden = nullptr;
-  if (attributes & Monochrome) {
-    key.monochromeColour = monochromeColour;
-    key.monochromeMaterial = monochromeMaterial;
+  key.attributes = state.attributes;
+  key.edge = state.edge;
+  if (!(state.attributes & Edges)) key.edge.visible = key.edge.hidden = nullptr;
+  if (state.attributes & Monochrome) {
+    key.monochromeColour = state.monochromeColour;
+    key.monochromeMaterial = state.monochromeMaterial;
   }
-  key.viewAttributes = viewAttributes;
-  const auto found = std::find(modes.begin(), modes.end(), key);
-  const auto row = static_cast<size_t>(found - modes.begin());
+  key.viewAttributes = state.viewAttributes;
+  const auto found = std::find(state.modes.begin(), state.modes.end(), key);
+  const auto row = static_cast<size_t>(found - state.modes.begin());
   if (row == mostModes) return;
-  if (found == modes.end()) modes.push_back(key);
-  mode = static_cast<uint8_t>(row);
-  modeChanged = false;
+  if (found == state.modes.end()) state.modes.push_back(key);
+  state.mode = static_cast<uint8_t>(row);
+  state.modeChanged = false;
 }
 
-void RDRenderState::selectMode(size_t row, uint32_t asked) {
-  mode = static_cast<uint8_t>(row);
-  if (row >= modes.size() || drawContext->vectorMode) return;
-  const ViewMode& chosen = modes[row];
+void selectMode(RDRenderState& state, size_t row, uint32_t asked) {
+  state.mode = static_cast<uint8_t>(row);
+  if (row >= state.modes.size() || state.drawContext->vectorMode) return;
+  const ViewMode& chosen = state.modes[row];
   uint16_t word = chosen.attributes;
-  if (phongDisplay && !(word & Phong)) {
+  if (state.phongDisplay && !(word & Phong)) {
     if (word & (Wireframe | HiddenLine | PaperFill)) return;
     word |= Phong;
   }
-  attributes = word;
-  if (attributes & Edges) static_cast<EdgeOverride&>(edge) = chosen.edge;
-  if (attributes & Monochrome) {
-    monochromeColour = chosen.monochromeColour;
-    monochromeMaterial = chosen.monochromeMaterial;
-    unpackMonochrome(*this);
+  state.attributes = word;
+  if (state.attributes & Edges) static_cast<EdgeOverride&>(state.edge) = chosen.edge;
+  if (state.attributes & Monochrome) {
+    state.monochromeColour = chosen.monochromeColour;
+    state.monochromeMaterial = chosen.monochromeMaterial;
+    unpackMonochrome(state);
   }
-  viewAttributes = chosen.viewAttributes;
-  applyAttributes(asked);
+  state.viewAttributes = chosen.viewAttributes;
+  applyAttributes(state, asked);
 }
 
-void RDRenderState::overrideEdges(const EdgeOverride& asked) {
-  static_cast<EdgeOverride&>(edge) = asked;
-  updateEdgeStyle();
+void overrideEdges(RDRenderState& state, const EdgeOverride& asked) {
+  static_cast<EdgeOverride&>(state.edge) = asked;
+  updateEdgeStyle(state);
 }
 
-void RDRenderState::updateEdgeStyle() {
-  modeChanged = true;
+void updateEdgeStyle(RDRenderState& state) {
+  auto& edge = state.edge;
+  state.modeChanged = true;
   // The default symbology stands for no override.
   if (!given(edge.visible)) edge.visibleOptions = 0;
   if (!given(edge.hidden)) edge.hiddenOptions = 0;
-  edge.silhouettes = edge.flags & EdgeFlag::Silhouettes && drawContext->edgesOn && !drawContext->markMode;
+  edge.silhouettes = edge.flags & EdgeFlag::Silhouettes && state.drawContext->edgesOn && !state.drawContext->markMode;
   edge.ownColour = edge.flags & EdgeFlag::OwnColour;
   edge.width = edge.hiddenWidth = 0;
   edge.style = edge.hiddenStyle = 0;
   const auto halfPixels = [&](const MatSymb& symbology, bool scaled, uint16_t most) {
-    const float width = scaled ? lineScale * static_cast<float>(symbology.width) : lineScale;
+    const float width = scaled ? state.lineScale * static_cast<float>(symbology.width) : state.lineScale;
     return static_cast<uint16_t>(std::min(width * 2 + 0.5f, static_cast<float>(most)));
   };
   const MatSymb *visible = given(edge.visible), *hidden = given(edge.hidden);
-  if (visible) edge.width = halfPixels(*visible, viewAttributes & ViewBit::LineWidths, 2047);
+  if (visible) edge.width = halfPixels(*visible, state.viewAttributes & ViewBit::LineWidths, 2047);
   if (edge.silhouettes) return;
-  if (visible && viewAttributes & ViewBit::LineStyles && visible->lineStyle) edge.style = visible->lineStyle->id;
+  if (visible && state.viewAttributes & ViewBit::LineStyles && visible->lineStyle) edge.style = visible->lineStyle->id;
   if (hidden) {
     edge.ownHiddenWidth = halfPixels(*hidden, true, 2047);
     edge.hiddenWidth = visible ? std::min(edge.ownHiddenWidth, edge.width) : edge.ownHiddenWidth;
@@ -233,18 +247,18 @@ void RDRenderState::updateEdgeStyle() {
   }
 }
 
-void RDRenderState::copySettings(const RDRenderState& other) {
-  static_cast<ViewSettings&>(*this) = other;
-  updatePixelScales();
-  std::copy(other.savedPlanes, other.savedPlanes + 6, savedPlanes);
-  restoreViewBounds();
-  noBoundingRanges = settings().nobrange;
-  rangeCulling = true;
-  drawContext->preparedEntry = drawContext->activeClipSet = nullptr;
-  drawContext->clipDirty = true;
-  tone = {};
-  forgetModes(*this);
-  applyAttributes(0);
+void copySettings(RDRenderState& state, const RDRenderState& other) {
+  static_cast<ViewSettings&>(state) = other;
+  state.updatePixelScales();
+  std::copy(other.savedPlanes, other.savedPlanes + 6, state.savedPlanes);
+  state.restoreViewBounds();
+  state.noBoundingRanges = settings().nobrange;
+  state.rangeCulling = true;
+  state.drawContext->preparedEntry = state.drawContext->activeClipSet = nullptr;
+  state.drawContext->clipDirty = true;
+  state.tone = {};
+  forgetModes(state);
+  applyAttributes(state, 0);
 }
 
 void rd_viewWireframe(RDView* view, int32_t allViewlets, uint32_t flags) {
@@ -274,7 +288,7 @@ void rd_setEdgeStyle(RDView* handle, int32_t allViewlets, int32_t width, uint32_
   const uint16_t options = EdgeOption::Width | EdgeOption::Style | (colour ? EdgeOption::Colour : 0);
   const EdgeOverride edge{visible, hidden, options, hidden ? options : uint16_t(0),
                           ownColour ? uint16_t(EdgeFlag::OwnColour) : uint16_t(0)};
-  setInAll(*view, allViewlets, [&](RDRenderState& state) { state.overrideEdges(edge); });
+  setInAll(*view, allViewlets, [&](RDRenderState& state) { overrideEdges(state, edge); });
 }
 
 void rd_setEdgePatternScale(RDView* handle, double scale) {

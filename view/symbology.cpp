@@ -10,6 +10,7 @@
 #include "resources/color_table.h"
 #include "resources/definitions.h"
 #include "resources/material.h"
+#include "view/modes.h"
 #include "view/view.h"
 
 namespace {
@@ -24,18 +25,18 @@ bool isUsable(const MatSymb* symbology, uint32_t options) {
          !(options & EdgeOption::Width && symbology->flags & symb::WorldWidth);
 }
 
-// Makes it the list's current symbology or, in a table, that of an index. Returns the key that the table has it under.
-std::optional<SymbologyKey> setSymbology(DisplayList& list, const MatSymb* symbology, uint32_t index) {
+// Makes it the view's current symbology or, in a table, that of an index. Returns the key that the table has it under.
+std::optional<SymbologyKey> setSymbology(const RDView& view, const MatSymb* symbology, uint32_t index) {
+  DisplayList& list = *view.currentList;
   if (index == 0 && list.currentMultiMatTable == &list.ownMultiMatTable) {
-    list.currentMatSymb = symbology;
+    list.pen(view).matSymb = symbology;
     return std::nullopt;
   }
   return list.currentMultiMatTable->setEntry(index, symbology);
 }
 
 int32_t setViewSymbology(RDView* view, const MatSymb* symbology, uint32_t index) {
-  DisplayList* list = listOf(view);
-  return list && setSymbology(*list, symbology, index).value_or(0) != 0;
+  return listOf(view) && setSymbology(*target(view), symbology, index).value_or(0) != 0;
 }
 
 }  // namespace
@@ -55,14 +56,13 @@ int32_t rd_matSymbExt(RDView* view, uint32_t index, uint32_t lineColor, uint32_t
 }
 
 intptr_t rd_matSymbLight(RDView* view, uint32_t color) {
-  DisplayList* list = listOf(view);
-  if (!list) return 0;
+  if (!listOf(view)) return 0;
   MatSymb light;
   light.flags = symb::Light;
   light.lineColor = light.fillColor = color;
   light.width = 1;
   const MatSymb* symbology = internMatSymb(light);
-  setSymbology(*list, symbology, 0);
+  setSymbology(*target(view), symbology, 0);
   return reinterpret_cast<intptr_t>(symbology);
 }
 
@@ -80,11 +80,11 @@ void rd_overrideMatSymb(RDView* handle, const MatSymb* symbology, uint32_t mode)
     symbology = nullptr;
     mode = 0;
   }
-  DisplayList& list = *view->currentList;
-  if (list.overrideMatSymb == symbology && list.overrideMask == mode) return;
+  Pen& pen = view->currentList->pen(*view);
+  if (pen.overrideMatSymb == symbology && pen.overrideMask == mode) return;
   flushImmediateElement(*view);
-  list.overrideMatSymb = symbology;
-  list.overrideMask = mode;
+  pen.overrideMatSymb = symbology;
+  pen.overrideMask = mode;
 }
 
 void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symbology, uint32_t options,
@@ -113,7 +113,7 @@ void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symb
           rd_defineMatSymb(symbology->lineColor, symbology->fillColor, flags & hiddenThin ? 1 : symbology->width,
                            flags & hiddenStyled && symbology->lineStyle ? symbology->lineStyle->id : 0);
   }
-  setInAll(*view, allViewlets, [&](RDRenderState& state) { state.overrideEdges(edge); });
+  setInAll(*view, allViewlets, [&](RDRenderState& state) { overrideEdges(state, edge); });
 }
 
 void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* visible, uint32_t visibleOptions,
@@ -128,7 +128,7 @@ void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* vis
   edge.hiddenOptions = uint16_t(hiddenOptions & keptOptions);
   edge.visible = isUsable(visible, visibleOptions) ? visible : &defaultMatSymb;
   edge.hidden = !hidden || isUsable(hidden, hiddenOptions) ? hidden : &defaultMatSymb;
-  setInAll(*view, allViewlets, [&](RDRenderState& state) { state.overrideEdges(edge); });
+  setInAll(*view, allViewlets, [&](RDRenderState& state) { overrideEdges(state, edge); });
 }
 
 uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint32_t mode, uint32_t options) {

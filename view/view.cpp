@@ -16,6 +16,7 @@
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 #include "view/trim.h"
 
 namespace {
@@ -127,7 +128,7 @@ bool ViewInUse::any() { return innermostUse != nullptr; }
 
 void prepareView(RDView& view) {
   rd_selectMainList(&view);
-  view.renderState.applyAttributes(0);
+  applyAttributes(view.renderState, 0);
   view.drawContext.displayContext = new DisplayContext(view.drawContext);
 }
 

@@ -10,6 +10,7 @@
 #include "rendara/view.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/modes.h"
 #include "view/view.h"
 
 namespace {
@@ -33,8 +34,7 @@ void takePage(const RDRenderState& state, RDRenderState& inner) {
 bool placeViewlet(const RDView& view, RDView& viewlet) {
   const RDRenderState& state = view.renderState;
   RDRenderState& inner = viewlet.renderState;
-  const Placement& placement = view.drawContext.placement;
-  const Vec3d v = placement.rotationD * inner.viewletOrigin + placement.translation;
+  const Vec3d v = inView(state.def, *view.currentList->clips.base, inner.viewletOrigin);
   if (!(v.z <= -double(state.def.near))) return false;
 
   const double scale = state.def.perspective ? -double(state.def.distance) / v.z : 1.0;
@@ -88,9 +88,7 @@ void leaveFrame(RDView& viewlet) {
 
 int32_t layoutViewlets(RDView& view) {
   if (!view.firstViewlet) return 0;
-  const double origin[3] = {};
   view.drawContext.preparedEntry = nullptr;  // the view may have been defined anew
-  view.drawContext.prepareElement(view.currentList->clips.base, origin);
   int32_t status = 0;
   forEachViewlet(view, [&](RDView& viewlet) {
     takePage(view.renderState, viewlet.renderState);  // which may have come after the viewlet
@@ -121,7 +119,7 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
   }
   if (!viewlet->currentList->captureCache) viewlet->currentList->captureCache = view.currentList->captureCache;
   viewlet->asked = view.asked;
-  viewlet->renderState.applyAttributes(viewlet->asked);
+  applyAttributes(viewlet->renderState, viewlet->asked);
   viewlet->drawContext.resetPaint();
   if (viewlet->renderState.listAttributes & ListBit::Sorted) viewlet->currentList->requestSortedSlot(0);
 }

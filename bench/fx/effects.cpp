@@ -8,6 +8,7 @@
 #include "bench/support/allocations.h"
 #include "draw/rdfx.h"
 #include "fx/silhouette.h"
+#include "paint/placement.h"
 #include "rendara.h"
 #include "resources/light.h"
 #include "view/view.h"
@@ -31,7 +32,7 @@ struct Frame {
     RDDrawContext& context = view->drawContext;
     context.symbology = rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0);
     context.setDrawSymbology();
-    context.setIdentityPlacement();
+    setIdentityPlacement(context);
     fx = context.fx;
     fx->setTransformPoints(1);
   }

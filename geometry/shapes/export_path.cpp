@@ -87,9 +87,7 @@ class Path {
 // In pixels, of lines that are wider than a pixel.
 float halfWidthOf(const RDDrawContext& context, PathMode mode) {
   const bool isEdge = mode == PathMode::Edge && context.edgesOn;
-  const float half = isEdge              ? float(context.renderState->edge.width) / 2
-                     : context.symbology ? context.symbology->halfWidth
-                                         : 0;
+  const float half = isEdge ? float(context.renderState->edge.width) / 2 : context.symbology ? context.halfWidth() : 0;
   return half > 0.5f ? half : 0;
 }
 

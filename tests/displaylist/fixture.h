@@ -52,6 +52,7 @@ struct Workplace {
     rd_deleteCache(cache);
   }
   DisplayList& list() const { return *view->currentList; }
+  Pen& pen() const { return list().pen(*view); }
   RDElement* element(uint32_t id, Vec3d p = {}) const {
     RDElement* e = rd_beginElement(cache, id, nullptr);
     addBlob(e, p);

@@ -228,13 +228,13 @@ TEST(DisplayList, DeletedElementsLeaveEveryList) {
   rd_assignElementToView(other, e[0], 0);
   rd_defineTransClipFill(s.view, 5, 0, nullptr, 0, e[3]);
   rd_pushTransClip(s.view, 5);
-  EXPECT_NE(s.list().clips.current->fillSource, nullptr);
-  s.list().paintCursor = s.list().tail;
+  EXPECT_NE(s.pen().clipSet->fillSource, nullptr);
+  s.list().shownIn(*s.view).bookmark = s.list().tail;
   rd_deleteElement(e[0]);
   rd_deleteElement(e[3]);
   rd_deleteElement(e[5]);
   EXPECT_EQ(s.ids(), (Ids{1, 2, 4}));
-  EXPECT_EQ(s.list().clips.current->fillSource, nullptr);
+  EXPECT_EQ(s.pen().clipSet->fillSource, nullptr);
   EXPECT_EQ(rd_checkElementIDInView(other, 0, nullptr), 0);
   RDCache* cache = rd_createCache(0);
   RDElement* lone = rd_beginElement(cache, 9, nullptr);
@@ -298,7 +298,7 @@ TEST(Clips, ComposeTransformsAndPlanes) {
   const Workplace s;
   ClipTree& clips = s.list().clips;
   EXPECT_EQ(rd_pushTransClip(s.view, 1), 0);
-  ClipSetEntry* outer = clips.current;
+  ClipSetEntry* outer = s.pen().clipSet;
   Rows turn = moved(10, 0, 0);
   turn.m[0] = turn.m[5] = 0, turn.m[1] = -1, turn.m[4] = 1;  // x goes to y
   const Slabs slab({{-1, 1}});
@@ -306,40 +306,41 @@ TEST(Clips, ComposeTransformsAndPlanes) {
   rd_defineTransClip(s.view, 2, 0, moved(5, 0, 0).m, 4, slab.get());
   rd_defineTransClip(s.view, 3, 1, moved(5, 0, 0).m, 0, nullptr);
   EXPECT_EQ(rd_pushTransClip(s.view, 2), 1);
-  const ClipSetEntry* inner = clips.current;
+  const ClipSetEntry* inner = s.pen().clipSet;
   EXPECT_EQ(inner->transform.point({1, 0, 0}), (Vec3d{10, 6, 0}));
   EXPECT_EQ(inner->depthOffset, 7);
   rd_popTransClip(s.view);
-  EXPECT_EQ(clips.current, outer);
+  EXPECT_EQ(s.pen().clipSet, outer);
   rd_pushTransClip(s.view, 2);
-  EXPECT_EQ(clips.current, inner) << "the same entry again";
+  EXPECT_EQ(s.pen().clipSet, inner) << "the same entry again";
   rd_popTransClip(s.view);
   rd_pushTransClip(s.view, 3);
-  EXPECT_EQ(clips.current->transform.point({1, 0, 0}), (Vec3d{11, 5, 0})) << "turned by itself, moved by the outer one";
+  EXPECT_EQ(s.pen().clipSet->transform.point({1, 0, 0}), (Vec3d{11, 5, 0}))
+      << "turned by itself, moved by the outer one";
 
   // Both slabs are |y - 0| <= 1 and |y - 5| <= 1: nothing is in both until the outer one moves.
   rd_popTransClip(s.view);
   rd_pushTransClip(s.view, 2);
   const uint32_t path[] = {2, 1, 0}, wrong[] = {1, 2, 0};
-  EXPECT_TRUE(clipSetMatchesIds(clips.current, path));
-  EXPECT_FALSE(clipSetMatchesIds(clips.current, wrong));
+  EXPECT_TRUE(clipSetMatchesIds(s.pen().clipSet, path));
+  EXPECT_FALSE(clipSetMatchesIds(s.pen().clipSet, wrong));
   RangeRecord range;
   const double box[] = {-0.5, 0, 0, 0.5, 1, 1};
   range.set3d(box);
   RDRenderState& state = s.view->renderState;
   state.pixelsPerUnit[0] = 1000;
-  EXPECT_EQ(classifyRangeInClip(state, range, *clips.current), Visibility::Outside);
+  EXPECT_EQ(classifyRangeInClip(state, range, *s.pen().clipSet), Visibility::Outside);
   const Slabs wide({{-9, 9}});
   rd_defineClip(s.view, 1, wide.get());
-  EXPECT_EQ(classifyRangeInClip(state, range, *clips.current), Visibility::Inside);
+  EXPECT_EQ(classifyRangeInClip(state, range, *s.pen().clipSet), Visibility::Inside);
   rd_defineRootTransform(s.view, moved(0, 0, 1).m);
-  EXPECT_EQ(clips.current, &clips.rootTransform);
+  EXPECT_EQ(s.pen().clipSet, &clips.rootTransform);
   rd_pushTransClip(s.view, 2);
-  const ClipSetEntry* under = clips.current;
+  const ClipSetEntry* under = s.pen().clipSet;
   rd_defineRootTransform(s.view, moved(0, 0, 2).m);
   EXPECT_EQ(under->transform.translation.z, 2) << "what lies below the root moves with it";
   rd_defineRootTransform(s.view, nullptr);
-  EXPECT_EQ(clips.current, &clips.root);
+  EXPECT_EQ(s.pen().clipSet, &clips.root);
 }
 
 TEST(Clips, EntriesFollowARedefinedClip) {
@@ -386,7 +387,7 @@ TEST(Clips, EndlessRangesCross) {
     range.set3d(box);
     for (const bool perspective : {false, true}) {
       s.view->renderState.def.perspective = perspective;
-      EXPECT_EQ(classifyRangeInClip(s.view->renderState, range, *s.list().clips.current), Visibility::Crossing) << end;
+      EXPECT_EQ(classifyRangeInClip(s.view->renderState, range, *s.pen().clipSet), Visibility::Crossing) << end;
     }
   }
 }
@@ -403,7 +404,7 @@ TEST(Clips, PlanesStayOnTheirPointsUnderAnyScale) {
     rows.m[0] = x;
     rd_defineTransClip(s.view, 1, 0, rows.m, 0, piece);
     rd_pushTransClip(s.view, 1);
-    const Vec3d n = s.list().clips.current->planeSets->normal;
+    const Vec3d n = s.pen().clipSet->planeSets->normal;
     EXPECT_NEAR(dot(n, {x, -1, 0}), 0, 1e-12);
     EXPECT_LT(n.y, 0);
     rd_popTransClip(s.view);
@@ -417,16 +418,16 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
   rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
   rd_defineTransClip(s.view, 2, 0, moved(5, 0, 0).m, 0, nullptr);
   rd_pushTransClip(s.view, 1);
-  ClipSetEntry* lasting = list.clips.current;
+  ClipSetEntry* lasting = s.pen().clipSet;
   RDElement* e = s.element(4);
   for (bool held : {false, true}) {
     rdi_pushTransClip(s.view, 0, nullptr, 0, slab.get());
     rdi_pushTransClipFill(s.view, 0, nullptr, 0, e);
-    EXPECT_EQ(static_cast<Blob*>(list.clips.current->clip->definingElement->geometry)->tag, 0);
-    EXPECT_EQ(list.clips.lasting(), lasting) << "what the host lists outlives them";
+    EXPECT_EQ(static_cast<Blob*>(s.pen().clipSet->clip->definingElement->geometry)->tag, 0);
+    EXPECT_EQ(list.clips.lasting(s.pen().clipSet), lasting) << "what the host lists outlives them";
     rd_defineTransClip(s.view, 2, 0, moved(9, 0, 0).m, 0, nullptr);
     EXPECT_EQ(rd_pushTransClip(s.view, 2), 1);
-    EXPECT_EQ(list.clips.current->transform.point({}), (Vec3d{5, 0, 0})) << "definitions are refused meanwhile";
+    EXPECT_EQ(s.pen().clipSet->transform.point({}), (Vec3d{5, 0, 0})) << "definitions are refused meanwhile";
     rd_assignElementToView(s.view, e, 0);
     EXPECT_EQ(list.tail->clipSet->parent, lasting) << "a clip with an id holds on";
     if (held) {
@@ -436,19 +437,19 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
       list.selectSlot(0);
     }
     rd_popAll(s.view);
-    EXPECT_EQ(list.clips.current, &list.clips.root);
+    EXPECT_EQ(s.pen().clipSet, &list.clips.root);
     if (held) {
       EXPECT_NE(list.queue(1).head->clipSet->planeSets, nullptr) << "kept for the entry";
-      list.clips.current = list.queue(1).head->clipSet;  // as while it is drawn, when a callback may pop once more
+      s.pen().clipSet = list.queue(1).head->clipSet;  // as while it is drawn, when a callback may pop once more
       rd_popAll(s.view);
-      EXPECT_EQ(list.clips.current, &list.clips.root);
+      EXPECT_EQ(s.pen().clipSet, &list.clips.root);
       rd_defineTransClip(s.view, 1, 0, moved(7, 0, 0).m, 0, nullptr);
       EXPECT_EQ(lasting->transform.point({}), (Vec3d{7, 0, 0})) << "parts move on while glass waits";
       list.emptyTemporarySlots();
       list.clips.dropPopped();
     }
     EXPECT_EQ(rd_pushTransClip(s.view, 1), 1);
-    EXPECT_EQ(list.clips.current, lasting);
+    EXPECT_EQ(s.pen().clipSet, lasting);
   }
 }
 
@@ -506,22 +507,22 @@ TEST(AltList, TakesOverClipsLightsAndSymbology) {
   rd_defineTransClip(s.view, 2, 0, moved(5, 0, 0).m, 0, nullptr);
   rd_pushTransClip(s.view, 1);
   rdi_pushTransClipFill(s.view, 0, moved(1, 0, 0).m, 0, s.element(1));
-  s.list().currentMatSymb = &red;
+  s.pen().matSymb = &red;
   LightRecord light;
-  light.clipSet = s.list().clips.current->parent;
+  light.clipSet = s.pen().clipSet->parent;
   s.list().lights.append(light);
   const DisplayList& main = s.list();
   for (int i = 0; i < 2; ++i) rd_selectAltList(s.view);
   DisplayList& alt = s.list();
   ASSERT_NE(&alt, &main);
-  EXPECT_EQ(alt.clips.current->transform.translation.x, 2);
-  EXPECT_EQ(cacheOfElement(alt.clips.current->clip->definingElement), alt.scratchCache.get());
-  EXPECT_EQ(alt.lights.head()->clipSet, alt.clips.current->parent);
+  EXPECT_EQ(s.pen().clipSet->transform.translation.x, 2);
+  EXPECT_EQ(cacheOfElement(s.pen().clipSet->clip->definingElement), alt.scratchCache.get());
+  EXPECT_EQ(alt.lights.head()->clipSet, s.pen().clipSet->parent);
   EXPECT_EQ(alt.lights.head()->next, nullptr);
-  EXPECT_EQ(alt.currentMatSymb, &red);
+  EXPECT_EQ(s.pen().matSymb, &red);
   rd_popAll(s.view);
   EXPECT_EQ(rd_pushTransClip(s.view, 2), 1) << "the main list has defined it";
-  EXPECT_EQ(alt.clips.current->transform.translation.x, 5);
+  EXPECT_EQ(s.pen().clipSet->transform.translation.x, 5);
   EXPECT_EQ(rd_pushTransClip(s.view, 3), 0);
   rd_selectMainList(s.view);
   EXPECT_EQ(&s.list(), &main);
@@ -534,7 +535,7 @@ TEST(MultiMat, GivesElementsTheirLooks) {
   rd_setMatSymbIndex(e, 5);
   addBlob(e);
   rd_endElement(e);
-  s.list().currentMatSymb = &blue;
+  s.pen().matSymb = &blue;
   const auto looks = [&]() -> const MatSymb* {
     rd_removeElementIDFromView(s.view, 1, nullptr);
     rd_assignElementToView(s.view, e, 0);

@@ -6,6 +6,7 @@
 
 #include "display/display_context.h"
 #include "draw/rdfx.h"
+#include "paint/placement.h"
 #include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/solids.h"
@@ -22,7 +23,7 @@ Picture drawn(const std::function<void(RDFX&)>& draw, bool perspective = false) 
   RDDrawContext& context = window.view->drawContext;
   context.symbology = rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0);
   context.setDrawSymbology();
-  context.setIdentityPlacement();
+  setIdentityPlacement(context);
   context.fx->setTransformPoints(1);
   draw(*context.fx);
   rdi_endPaint(window.view);

@@ -229,6 +229,28 @@ TEST_F(Locate, followsAScroll) {
   }
 }
 
+// What was hidden in the picture is found once it is painted, and what is in the picture as soon as it is there again.
+TEST_F(Locate, findsWhatThePictureShows) {
+  const uint32_t id = scene.nextId;
+  RDElement* const e = scene.square(red, 5, 5, 20);
+  const auto hide = [&](bool on) { rd_selectElementIDsInView(scene.view, 1, &id, nullptr, on); };
+  const auto finds = [&] {
+    rd_bookmark(scene.view, 0, 0);
+    const bool found = find(5, 15) == e;
+    rd_bookmark(scene.view, 0, 1);
+    return found;
+  };
+  for (const bool painted : {false, true}) {
+    hide(false), scene.paint(), hide(true);
+    EXPECT_FALSE(finds());
+    if (painted) scene.paint();
+    hide(false);
+    EXPECT_EQ(finds(), !painted);
+  }
+  scene.paint();
+  EXPECT_TRUE(finds());
+}
+
 TEST_F(Locate, passesOverWhatIsNotShown) {
   scene.element(rd_defineWFOnlyMatSymb(red, 1, 0), [](RDElement* e) {
     const double strip[] = {10, 10, 0, 50, 10, 0};

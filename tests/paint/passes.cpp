@@ -235,6 +235,16 @@ TEST(Passes, BlendWhatFollowsAnOutlinedFill) {
   EXPECT_EQ(seen[true], seen[false]);
 }
 
+TEST(Passes, KeepNoDeletedElementForOtherViews) {
+  Scene waiting, other;
+  RDElement* const glass = waiting.square(halfRed, 5, 5);
+  rd_assignElementToView(other.view, glass, 0);
+  rd_paint(waiting.view, 9, nullptr, nullptr, 1);
+  rd_deleteElement(glass);
+  EXPECT_EQ(other.paint().count(seenWhite), 64u * 48u);
+  EXPECT_EQ(rd_checkElementIDInView(other.view, 1, nullptr), 0);
+}
+
 // Two windows show the same glass, each from a list of its own.
 TEST(Passes, DrawNoElementThatWasDeletedMeanwhile) {
   Scene first, second;

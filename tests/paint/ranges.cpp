@@ -4,6 +4,7 @@
 #include <cfloat>
 
 #include "frame/window_context.h"
+#include "paint/placement.h"
 #include "paint/ranges.h"
 #include "resources/symbology.h"
 #include "tests/displaylist/fixture.h"
@@ -49,43 +50,42 @@ TEST(BoundingRange, SaysWhereItLies) {
     EXPECT_EQ(s.push(300, 0, 310, 10, -500), perspective ? 1 : -1) << "farther away more is seen";
     const double flat[] = {230, 0, 250, 10};
     EXPECT_EQ(rdi_pushBoundingRange2d(s.view, flat, -10), 0);
-    EXPECT_EQ(s.list().ranges.top()->corners[1], s.list().ranges.top()->corners[5]);
+    EXPECT_EQ(s.list().shownIn(*s.view).ranges.top()->corners[1], s.list().shownIn(*s.view).ranges.top()->corners[5]);
     for (int i = 0; i < 20; ++i) rdi_popBoundingRange(s.view);
-    EXPECT_EQ(s.list().ranges.top(), nullptr);
+    EXPECT_EQ(s.list().shownIn(*s.view).ranges.top(), nullptr);
     s.view->renderState.noBoundingRanges = true;
     EXPECT_EQ(s.push(400, 0, 500, 10), 1);
-    EXPECT_EQ(s.list().ranges.top(), nullptr);
+    EXPECT_EQ(s.list().shownIn(*s.view).ranges.top(), nullptr);
   }
 }
 
-TEST(ClassifyRange, GivesBandsAndDamage) {
+TEST(ClassifyRange, GivesDamage) {
   Ranges s;
   RDDrawContext& context = s.view->drawContext;
   const auto classify = [&](double x0, double y0, double x1, double y1) {
     RangeRecord range;
     const double box[] = {x0, y0, 0, x1, y1, 0};
     range.set3d(box);
-    context.prepareElement(&s.list().clips.root, &range.origin.x);
+    prepareElement(context, &s.list().clips.root, &range.origin.x);
     return classifyRange(range, context);
   };
   MatSymb line = MatSymb::ofColor(0);
   context.symbology = &line;
-  context.recordBands = true;
   DamageRecord damage;
   context.damageRecord = &damage;
-  EXPECT_EQ(classify(-238, 205, -210, 238), 0x800800u) << "first column, first row";
+  EXPECT_TRUE(classify(-238, 205, -210, 238));
   EXPECT_TRUE(context.insideView);
   EXPECT_FALSE(context.subPixel);
-  EXPECT_EQ(classify(100.2, 0, 100.9, 0.5) != 0, context.subPixel);
-  EXPECT_EQ(classify(-300, -300, 300, 300), 0xFFFFFFu);
+  EXPECT_EQ(classify(100.2, 0, 100.9, 0.5), context.subPixel);
+  EXPECT_TRUE(classify(-300, -300, 300, 300));
   EXPECT_FALSE(context.insideView);
   EXPECT_EQ(damage.x0, 0);
   EXPECT_EQ(damage.y1, 480);
-  EXPECT_EQ(classify(245, 0, 250, 1), 0u);
+  EXPECT_FALSE(classify(245, 0, 250, 1));
   line.width = 20;
-  EXPECT_NE(classify(245, 0, 250, 1), 0u) << "a thick line reaches into the view";
+  EXPECT_TRUE(classify(245, 0, 250, 1)) << "a thick line reaches into the view";
   s.view->renderState.rangeCulling = false;
-  EXPECT_EQ(classify(900, 0, 950, 1), 1u);
+  EXPECT_TRUE(classify(900, 0, 950, 1));
   EXPECT_TRUE(context.insideView);
   context.damageRecord = nullptr;
 }

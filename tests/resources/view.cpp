@@ -19,15 +19,16 @@ namespace {
 TEST(ViewResources, CurrentSymbologyAndTable) {
   BoundView bound;
   DisplayList& list = *bound.view->currentList;
+  const Pen& pen = list.pen(*bound.view);
   EXPECT_EQ(rd_matSymb(bound.view, 0, 1, 2, 3, 0), 0);
-  EXPECT_EQ(list.currentMatSymb, rd_defineMatSymb(1, 2, 3, 0));
+  EXPECT_EQ(pen.matSymb, rd_defineMatSymb(1, 2, 3, 0));
   EXPECT_NE(rd_matSymb(bound.view, 5, 1, 2, 3, 0), 0);
-  EXPECT_EQ(*list.currentMultiMatTable->find(5), list.currentMatSymb);
+  EXPECT_EQ(*list.currentMultiMatTable->find(5), pen.matSymb);
   const intptr_t light = rd_matSymbLight(bound.view, 7);
-  EXPECT_EQ(light, reinterpret_cast<intptr_t>(list.currentMatSymb));
-  EXPECT_TRUE(list.currentMatSymb->flags & symb::Light);
+  EXPECT_EQ(light, reinterpret_cast<intptr_t>(pen.matSymb));
+  EXPECT_TRUE(pen.matSymb->flags & symb::Light);
   rd_matSymbNull(bound.view, 0);
-  EXPECT_EQ(list.currentMatSymb, nullptr);
+  EXPECT_EQ(pen.matSymb, nullptr);
   EXPECT_EQ(rd_matSymb(nullptr, 0, 1, 2, 3, 0), 0);
 }
 
@@ -36,9 +37,9 @@ TEST(ViewResources, Overrides) {
   const auto& edge = bound.view->renderState.edge;
   const MatSymb* styled = rd_defineMatSymb(1, 2, 3, 0xF0F0F0F0);
   rd_overrideMatSymb(bound.view, styled, merge::LineColor);
-  EXPECT_EQ(bound.view->currentList->overrideMatSymb, styled);
+  EXPECT_EQ(bound.view->currentList->pen(*bound.view).overrideMatSymb, styled);
   rd_overrideMatSymb(bound.view, styled, 0);
-  EXPECT_EQ(bound.view->currentList->overrideMatSymb, nullptr);
+  EXPECT_EQ(bound.view->currentList->pen(*bound.view).overrideMatSymb, nullptr);
 
   rd_setEdgeOverride(bound.view, 0, styled, 0x11, 0x4000);
   EXPECT_EQ(edge.visible, rd_defineMatSymb(1, 2, 3, 0));

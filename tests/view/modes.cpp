@@ -7,6 +7,7 @@
 #include "resources/symbology.h"
 #include "tests/draw/drawing_state.h"
 #include "tests/support/bound_view.h"
+#include "view/modes.h"
 #include "view/view.h"
 
 namespace {
@@ -54,14 +55,14 @@ TEST(Modes, tableFindsAndSelects) {
   for (uint32_t i = 0; i < 300; ++i) {
     state.viewAttributes = i;
     state.attributes = 0x1;
-    state.findMode();
+    findMode(state);
   }
   EXPECT_EQ(state.modes.size(), 256u);
   EXPECT_EQ(state.mode, 255);  // no room for more
   state.viewAttributes = 7;
-  state.findMode();
+  findMode(state);
   EXPECT_EQ(state.mode, 7);
-  state.selectMode(9, 0);
+  selectMode(state, 9, 0);
   EXPECT_EQ(state.viewAttributes, 9u);
   EXPECT_EQ(state.wireframeDisplay, 1);
 
@@ -69,9 +70,9 @@ TEST(Modes, tableFindsAndSelects) {
   state.modes.resize(2);
   state.modes[0].attributes = 0x300, state.modes[1].attributes = 0x102;
   state.attributes = 0x8, state.phongDisplay = true;
-  state.selectMode(0, 0);
+  selectMode(state, 0, 0);
   EXPECT_EQ(state.attributes, 0x308);
-  state.selectMode(1, 0);
+  selectMode(state, 1, 0);
   EXPECT_EQ(state.attributes, 0x308);
 }
 
@@ -88,7 +89,7 @@ TEST(Modes, edgeWidthsAndStyles) {
   MatSymb wide = *state.edge.visible;
   wide.width = 9;
   state.edge.hidden = &wide;
-  state.updateEdgeStyle();
+  updateEdgeStyle(state);
   EXPECT_EQ(state.edge.hiddenWidth, 3);  // never wider than the visible ones
   rd_setEdgeStyle(bound.view, 0, 0, 0, nullptr, 0);
   EXPECT_EQ(state.edge.visibleOptions, 48);

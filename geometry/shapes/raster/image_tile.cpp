@@ -8,6 +8,7 @@
 #include "draw/draw_context.h"
 #include "geometry/shapes/raster/textured_quad.h"
 #include "geometry/shapes/raster/tile_selection.h"
+#include "paint/placement.h"
 #include "rendara/images.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
@@ -60,7 +61,7 @@ ImageTile& addTile(OpenElementState& builder, MultiResImage& image, const TileCo
 int32_t collectVisibleTiles(RDView& view, MultiResImage& image, ClipSetEntry& clipSet, int32_t capacity,
                             int32_t* tiles) {
   RDDrawContext& context = view.drawContext;
-  context.prepareElement(&clipSet, nullptr);
+  prepareElement(context, &clipSet, nullptr);
   Placement placement = context.placement;
   if (image.is2d) placement.translation += placement.rotationD * Vec3d{0, 0, clipSet.depthOffset};
   int32_t count = 0, finest = int32_t(image.levels.size()) - 1;
@@ -176,8 +177,8 @@ int32_t rd_getVisibleTiles(RDView* view, RDMultiResImage* handle, const uint32_t
                            int32_t* tiles) {
   MultiResImage* const image = findImage(handle);
   if (!isLive(view) || !image) return 0;
-  ClipTree& clips = view->currentList->clips;
-  ClipSetEntry* const clipSet = clipIds && *clipIds ? clips.findSet(clipIds) : clips.current;
+  DisplayList& list = *view->currentList;
+  ClipSetEntry* const clipSet = clipIds && *clipIds ? list.clips.findSet(clipIds) : list.pen(*view).clipSet;
   return clipSet ? collectVisibleTiles(*view, *image, *clipSet, capacity, tiles) : 0;
 }
 
@@ -185,7 +186,7 @@ int32_t rdi_getVisibleTiles(RDView* handle, RDMultiResImage* imageHandle, int32_
   RDView* const view = target(handle);
   MultiResImage* const image = findImage(imageHandle);
   if (!view || !image) return 0;
-  const int32_t count = collectVisibleTiles(*view, *image, *view->currentList->clips.current, capacity, tiles);
+  const int32_t count = collectVisibleTiles(*view, *image, *view->currentList->pen(*view).clipSet, capacity, tiles);
   if (count >= 0) return count;
   ElementRecord* const element =
       image->is2d ? openImmediateElement2d(*view, image->corners[0].z) : openImmediateElement3d(*view);
