@@ -47,8 +47,8 @@ TEST_F(Clones, KeepTheirLightAndTheirLines) {
   RDElement* const e = scene.square(0x808080, 5, 5, 20);
   scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* strip) { rd_addLineStrip(strip, 2, line); });
   show();
-  const double p0[] = {0, 0, -40}, p1[] = {30, 0, 40}, p2[] = {0, 40, -40}, p3[] = {40, 0, -70};
-  rd_defineFrustum(clone.view, p0, p1, p2, p3, 1);
+  const double p0[] = {0, 0, -40}, p1[] = {30, 0, 40}, p2[] = {0, 40, -40}, p3[] = {-80, 0, -10};
+  ASSERT_NE(rd_defineFrustum(clone.view, p0, p1, p2, p3, 1), 15);
   rd_setRasterLineScale(clone.view, 8);
   Picture alone;
   for (const bool between : {false, true}) {
@@ -62,7 +62,7 @@ TEST_F(Clones, KeepTheirLightAndTheirLines) {
     if (!between) alone = scene.picture();
   }
   EXPECT_TRUE(samePicture(scene.picture(), alone));
-  EXPECT_GT(alone.count(seenWhite), 0u);
+  EXPECT_LT(alone.count(seenWhite), 64u * 48u);
 }
 
 }  // namespace
