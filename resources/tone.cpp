@@ -114,14 +114,15 @@ struct Mapping {
   bool composite = false;
   const float* background = nullptr;
 
-  // Compresses the luminance, then dims what is still too bright without changing its hue.
+  // Compresses the luminance, then dims what is still too bright without changing its hue. The colour was multiplied by
+  // alpha, and is after.
   Rgb4 mapped(Rgb4 c, F4 alpha) const {
     const F4 l = c.r * redWeight + c.g * greenWeight + c.b * blueWeight;
     const F4 scaled = l / alpha * scale;
     const F4 f = select(l > 0.0f, F4(scale) * (F4(1.0f) + scaled * whiteTerm) / (F4(1.0f) + scaled), 1.0f);
     c = {c.r * f, c.g * f, c.b * f};
     const F4 brightest = max(max(c.r, c.g), c.b);
-    const F4 dim = select(brightest > 1.0f, F4(1.0f) / brightest, 1.0f);
+    const F4 dim = select(brightest > alpha, alpha / brightest, 1.0f);
     return {c.r * dim, c.g * dim, c.b * dim};
   }
   Rgb4 corrected(Rgb4 c) const {
@@ -166,7 +167,7 @@ struct Mapping {
     if (!convertOnly) c = mapped(c, alpha);
     const F4 rest = F4(1.0f) - alpha;
     // What is opaque ignores the rest, whatever it holds.
-    const auto blend = [&](F4 d, F4 s) { return select(rest != 0.0f, rest * d + alpha * s, s); };
+    const auto blend = [&](F4 d, F4 s) { return select(rest != 0.0f, rest * d + s, s); };
     const __m128i over =
         pack(corrected({blend(below.r, c.r), blend(below.g, c.g), blend(below.b, c.b)}), toBytes(alpha));
     const __m128i drawn = _mm_castps_si128((alpha > 0.0f).v);

@@ -112,15 +112,18 @@ TEST(Tone, CompositesOverABackgroundOrThePicture) {
   uint32_t out[] = {0x11223344, 0x110000FF, 0x55667788};
   toneMapBuffer(0, nullptr, nullptr, 3, 1, rgb, alpha, true, nullptr, nullptr, 0, out);
   EXPECT_EQ(out[0], 0xFF666666u);
-  EXPECT_EQ(out[1], 0x801A1A99u);  // 0.1, and 0.1 + 0.5
+  EXPECT_EQ(out[1], 0x803333B3u);  // 0.2, and 0.2 + 0.5
   EXPECT_EQ(out[2], 0x55667788u) << "untouched";
   toneMapBuffer(0, nullptr, nullptr, 3, 1, rgb, alpha, true, paper, nullptr, 0, out);
-  EXPECT_EQ(out[1], 0x801A991Au);
+  EXPECT_EQ(out[1], 0x8033B333u);
   EXPECT_EQ(out[2], 0x0000FF00u);
 
   const float grey[] = {0.18f, 0.18f, 0.18f, 0.18f, 0.18f, 0.18f};
   rd_toneMapImage(0, 2, 1, grey, nullptr, nullptr, out);
   EXPECT_EQ(out[0], 0xFFFFFFu) << "what is as bright as white is white";
+  const float white[] = {1, 1, 1}, covered[] = {1, 1, 1, 0.25f, 0.25f, 0.25f}, covers[] = {1, 0.25f};
+  rd_toneMapImage(0, 2, 1, covered, covers, white, out);
+  EXPECT_EQ(out[1], 0x40FFFFFFu) << "white light stays white over white";
 }
 
 TEST(Tone, ARegionLeavesTheRestAlone) {
