@@ -192,7 +192,9 @@ int32_t writeTestPdf(RDView& view) {
   RDRenderState& state = view.renderState;
   RDWindowContext* const window = view.windowContext.get();
   const bool ownPage = window && !window->isPlot;
-  if (ownPage) {
+  const Restore viewport(state.viewport), sides(state.sidePlaneRect);
+  if (ownPage) {  // which is as large as the view
+    state.viewport.x = state.viewport.y = 0;
     window->pageWidth = state.viewport.w;
     window->pageHeight = state.viewport.h;
     window->isPlot = true;

@@ -600,11 +600,23 @@ TEST(Export, WritesATestFile) {
   setenv("TMPDIR", folder.path.c_str(), 1);
   EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
   EXPECT_EQ(scene.at(10, 10), seenRed);
-  std::ostringstream text;
-  text << std::ifstream(folder.path / "rdTest.pdf").rdbuf();
-  EXPECT_TRUE(text.str().starts_with("%PDF-1.4\n"));
-  EXPECT_TRUE(text.str().ends_with("%%EOF\n"));
-  EXPECT_NE(text.str().find("Poly Element ID = 1"), std::string::npos);
+  const auto written = [&] {
+    std::ostringstream text;
+    text << std::ifstream(folder.path / "rdTest.pdf").rdbuf();
+    return text.str();
+  };
+  const std::string text = written();
+  EXPECT_TRUE(text.starts_with("%PDF-1.4\n"));
+  EXPECT_TRUE(text.ends_with("%%EOF\n"));
+  EXPECT_NE(text.find("Poly Element ID = 1"), std::string::npos);
+  const double half[] = {32, 24}, corners[][2] = {{0, 0}, {32, 24}};
+  std::string pages[2];
+  for (size_t i = 0; i < 2; ++i) {
+    rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corners[i], half, nullptr);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    pages[i] = written();
+  }
+  EXPECT_EQ(pages[0], pages[1]) << "the page is the view, wherever it lies in the window";
 }
 
 TEST(Plot, PaintsTiles) {
