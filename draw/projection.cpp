@@ -50,12 +50,7 @@ void applySubRect(const RDRenderState& state, Matrix& p) {
 
 void updateProjection(RDRenderState& state) {
   const ViewDefinition& def = state.def;
-  Box box{def.xMin, def.xMax, def.yMin, def.yMax};
-  // The part of the viewport left of the window or above it is not seen.
-  if (!state.subRectOn) {
-    if (state.viewport.x < 0) box.left -= float(state.viewport.x) / state.pixelsPerUnit[0];
-    if (state.viewport.y < 0) box.top += float(state.viewport.y) / state.pixelsPerUnit[1];
-  }
+  const Box box{def.xMin, def.xMax, def.yMin, def.yMax};
   Matrix p = {};
   if (def.perspective) {
     const float scale = def.near / def.distance;

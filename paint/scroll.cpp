@@ -50,14 +50,13 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   RDWindowContext& window = *view.windowContext;
   if ((from != picture::Saved && from != picture::Full) || !(flags & state.frameFlags & picture::Full)) return 12;
   window.stop = false;
-  const Rect viewport = state.viewport;
+  const Rect viewport = window.inBuffers(state.viewport);  // what is seen of it
   const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
   if (x.pixels == 0 && y.pixels == 0) return 116;
   bool owes = rd_needsPaint(&view);
-  forEachPlace(view, [&](RDView& place) {
-    owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered;
-  });
+  forEachPlace(
+      view, [&](RDView& place) { owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered; });
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole,
   // or shows what is elsewhere now.
   if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes)

@@ -74,10 +74,11 @@ TEST(Projection, MapsTheViewBox) {
   expectNear(project(state, {6, 5, 12}), {1, 1, 1});
 
   state.viewport = {-20, -10, 80, 40};  // two units on the left and one at the top are outside the window
+  state.pixelRectToView(0, 0, 60, 30);
   updateProjection(state);
   expectNear(project(state, {0, 4, 3}), {-1, 1, 0});
 
-  state.viewport = {0, 0, 80, 40};
+  state.viewport = {0, 0, 80, 40}, state.subRectOn = false;
   state.def.perspective = true;  // the box is measured at distance 4
   updateProjection(state);
   expectNear(project(state, {-2 * 3 / 4.0, 1 * 3 / 4.0, 3}), {-1, -1, 0});

@@ -314,6 +314,36 @@ TEST_F(Immediate, showsTheLocateCursorAtPixelsOfTheWindow) {
   }
 }
 
+// A grid and the cursor lie at pixels of the window, lines in pixel mode at those of the view.
+TEST_F(Immediate, whatIsGivenInPixelsIsThereInAViewThatLeavesItsWindow) {
+  Picture whole;
+  const float paper[] = {1, 1, 1}, green[] = {0, 1, 0};
+  const double corners[][2] = {{0, 0}, {-14, 0}, {0, -9}, {-14, -9}};
+  for (const auto& corner : corners) {
+    const double cell[] = {20 + corner[0], 12 + corner[1]}, opposite[] = {40 + corner[0], 32 + corner[1]};
+    const double centre[] = {44 + corner[0], 24 + corner[1]}, points[] = {18, 15, 0, 60, 44, 0};
+    rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, paper);
+    open();
+    rd_windowGrid(scene.view, 0, cell, opposite, nullptr, nullptr);
+    rdi_displayGrid(scene.view, green);
+    rdi_displayLocateCursor(scene.view, centre, 8);
+    current(red);
+    rdi_pixelMode(scene.view, 1);
+    rdi_displayLineStrip(scene.view, nullptr, 2, points);
+    rdi_pixelMode(scene.view, 0);
+    close();
+    const Picture picture = scene.picture();
+    if (&corner == corners) whole = picture;
+    const int left = int(-corner[0]), top = int(-corner[1]);
+    int other = 0;
+    for (int y = top; y < 48; ++y)
+      for (int x = left; x < 64; ++x) other += picture.at(x - left, y - top) != whole.at(x, y);
+    EXPECT_EQ(other, 0) << corner[0] << " " << corner[1];
+  }
+  EXPECT_GT(whole.count(seenGreen), 0u);
+  EXPECT_GT(whole.count(seenRed), 0u);
+}
+
 TEST_F(Immediate, aRubberBandInAnotherModeLeavesTheViewInItsOwn) {
   rd_viewSmooth(scene.view, 0, 1);
   const uint16_t before = scene.view->renderState.attributes;

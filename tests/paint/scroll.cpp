@@ -26,6 +26,24 @@ TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
   }
 }
 
+TEST(Scroll, MovesWhatIsSeenOfAViewThatLeavesItsWindow) {
+  const double corners[][2] = {{-20, 0}, {0, -15}, {-20, -15}};
+  for (const auto& corner : corners) {
+    Scene scene;
+    rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, nullptr);
+    look(scene.view, 0, 0);
+    scene.square(red, -50, -50, 200);
+    for (int i = 0; i < 8; ++i) scene.square(blue, 9 * i, 45 - 7 * i, 5, 1);
+    scene.paint();
+    for (const auto& [x, y] : {std::pair{10, 0}, {3, 4}, {0, 9}, {-5, -2}}) {
+      EXPECT_EQ(look(scene.view, x, y), 110);
+      EXPECT_EQ(rd_scroll(scene.view), 0);
+      const Picture scrolled = scene.picture();
+      EXPECT_TRUE(samePicture(scrolled, scene.paint())) << corner[0] << " " << corner[1] << " by " << x << " " << y;
+    }
+  }
+}
+
 // What the window cut off before must not be missing now.
 TEST(Scroll, LeavesNoGapsInCurvesAtTheSeam) {
   const struct { double x, y; } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}};
