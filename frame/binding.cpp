@@ -20,10 +20,8 @@ namespace {
 
 // What a frame paints of its buffers: a tile of a page may be small.
 Rect paintedPart(const RDWindowContext& window) {
-  const Rect &tile = window.tile, all{0, 0, window.width, window.height};
-  if (window.paintsFloats() || isEmpty(tile)) return all;
-  const Rect part = around(tile, window.paintRect);
-  return intersection({part.x - tile.x, part.y - tile.y, part.w, part.h}, all);
+  if (window.paintsFloats() || isEmpty(window.tile)) return {0, 0, window.width, window.height};
+  return window.inBuffers(around(window.tile, window.paintRect));
 }
 
 // Points the back end at the planes that this frame is painted into. False without the memory for them.
@@ -80,7 +78,7 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
                                   isTile ? window.pageWidth : window.width, isTile ? window.pageHeight : window.height))
     return false;
   if (window.metering) {
-    const Rect area = intersection(window.paintRect, all);
+    const Rect area = window.inBuffers(window.paintRect);
     std::shared_ptr<LightMeter> meter = LightMeter::make(device.shared_from_this(), area, window.width, window.height);
     if (!meter || !meter->begin(*glib)) return false;
     window.meter = std::move(meter);
@@ -171,9 +169,6 @@ int32_t bindGlib(RDView& view, uint32_t asked, uint32_t& request, uint32_t& fram
   if (request == picture::Window) request |= picture::Full;
   if (!(request & picture::Frame)) return 12;
 
-  // A float image of the host asks for no metering of what is painted over it.
-  const bool floats = window.frame && window.frame->state & RDFrameBuffers::ToneMap;
-  if (floats && window.fullView && !(asked & paint::Metered)) window.metering = 0;
   // Pictures in exports have no light, and whoever reads them asks for their depths.
   if (window.shareAlpha || view.renderState.attributes & ModeBit::Software || asked & paint::Export)
     window.rasterizer = 1;

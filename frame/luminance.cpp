@@ -34,13 +34,14 @@ static void keepMeasured(ToneTerms& tone, LuminanceStats stats) {
   tone.known = tone.white > 0;  // a picture of nothing tells nothing about the scene
 }
 
-void calcLuminance(RDRenderState& state, RDFrameBuffers& frame) {
+void calcLuminance(RDRenderState& state, const RDWindowContext& window) {
+  RDFrameBuffers& frame = *window.frame;
   const RDSoftwareSurface* const surface = frame.software.get();
   if (!surface || !surface->floatColor) return;
-  const int32_t width = std::clamp(state.viewport.w, 0, surface->width);
-  const int32_t height = std::clamp(state.viewport.h, 0, surface->height);
-  keepMeasured(state.tone, calcLuminanceStats(width, height, size_t(surface->width), surface->floatColor.get(),
-                                              surface->hasAlpha ? surface->alpha.get() : nullptr));
+  const Rect area = window.inBuffers(state.viewport);
+  const auto row = size_t(surface->width), first = isEmpty(area) ? 0 : size_t(area.y) * row + size_t(area.x);
+  const float* const alpha = surface->hasAlpha ? surface->alpha.get() + first : nullptr;
+  keepMeasured(state.tone, calcLuminanceStats(area.w, area.h, row, surface->floatColor.get() + 3 * first, alpha));
   if (frame.state & RDFrameBuffers::FloatImage) frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
 }
 
@@ -51,7 +52,7 @@ void updateLuminance(RDRenderState& state, RDWindowContext& window) {
     if (stats) keepMeasured(state.tone, *stats);
     return;
   }
-  calcLuminance(state, *window.frame);
+  calcLuminance(state, window);
   if (window.metering < 0) toneMapFrame(state, *window.frame);
 }
 

@@ -9,8 +9,8 @@ struct RDRenderState;
 
 // Derives the tone terms once a frame, from an estimate of the scene when nothing was measured or given.
 void ensureToneMap(RDRenderState& state);
-// Measures the float image of a frame.
-void calcLuminance(RDRenderState& state, RDFrameBuffers& frame);
+// Measures the float image of a window that has a frame, where the view lies in it.
+void calcLuminance(RDRenderState& state, const RDWindowContext& window);
 // After a metered paint.
 void updateLuminance(RDRenderState& state, RDWindowContext& window);
 // Maps the frame's float image to its 32-bit picture.

@@ -132,8 +132,10 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   RDWindowContext& window = *view.windowContext;
   const ClippedArea area = clipArea(x, y, width, height, window.width, window.height);
   if (!area && !clear && window.frame && window.frame->state) return 0;  // the picture stays as it is
-  window.metering = 1;
-  window.rasterizer = 1;
+  window.metering = 1, window.rasterizer = 1;
+  const AtExit nextFrame([&] {
+    if (!window.frameKind) window.metering = 0;  // it is painted as if there was no light
+  });
   if (!clear && window.frame && !(window.frame->state & RDFrameBuffers::FloatImage)) {
     // Around a part the picture stays, but for what the part changes in the mapping.
     ToneTerms terms = view.renderState.tone;

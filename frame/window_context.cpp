@@ -184,6 +184,11 @@ bool RDWindowContext::canGoOn() const {
   return shown.canGoOn() && !(painter && painter->gpu().loss() != gpu::Loss::None);
 }
 
+Rect RDWindowContext::inBuffers(const Rect& area) const {
+  const Rect place = isEmpty(tile) ? area : Rect{area.x - tile.x, area.y - tile.y, area.w, area.h};
+  return intersection(place, {0, 0, width, height});
+}
+
 int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(device(), *this, operation) ? 12 : 0; }
 
 int32_t RDWindowContext::checkDraws() {
@@ -199,6 +204,7 @@ int32_t RDWindowContext::checkDraws() {
 
 void RDWindowContext::endFrame() {
   frameKind = presentTo = 0;
+  metering = 0;
   openPicture.reset();
   fullView = false;
   losses.queriesAreSlow = false;

@@ -189,7 +189,7 @@ struct RDWindowContext {
 
   int32_t shareAlpha = 0;        // 0 not asked for, -1 the window shows alpha, 1 it does not
   RDView* shareDepth = nullptr;  // paints into the same depth
-  int16_t metering = 0;          // luminance request: not 0 paints a float image; below 0 maps it at once
+  int16_t metering = 0;          // of the open or next frame: not 0 paints a float image; below 0 maps it at once
 
   // Words of the paint driver.
   bool stop = false;
@@ -223,6 +223,8 @@ struct RDWindowContext {
   // 12 when the device refused some of what this frame drew, else 0. The next frame paints all anew.
   int32_t checkDraws();
   void endFrame();
+  // What the buffers have of an area of the window, or of the page whose tile they show, in their own pixels.
+  Rect inBuffers(const Rect& area) const;
   // Whether frames are painted into the float image.
   bool paintsFloats() const { return metering != 0 || shareAlpha != 0; }
 

@@ -89,7 +89,7 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
   constexpr int32_t large = 1 << 14;
   const bool beyond = !plot && std::max(state.viewport.w, state.viewport.h) > large;
   if (frame.isPart || state.plotRotated || beyond)
-    state.setSidePlanes(widened(view, beyond ? intersection(area, {0, 0, window.width, window.height}) : area));
+    state.setSidePlanes(widened(view, beyond ? window.inBuffers(area) : area));
   beginUpdate(paint, dynamic);
   window.depthTest = 1;
   startDamage(view, window, area);

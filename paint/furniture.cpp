@@ -51,7 +51,7 @@ Rect paintedPart(const RDView& view) {
   const RDRenderState& state = view.renderState;
   const RDWindowContext& window = *windowOf(&view);
   Rect area = window.paintRect;
-  if (!(view.asked & paint::Plot)) area = intersection(area, {0, 0, window.width, window.height});
+  if (!(view.asked & paint::Plot)) area = window.inBuffers(area);
   if (state.plotRotated) area = boxOfTurned(state, state.plotInverse, area);
   return intersection(state.viewport, {area.x - 1, area.y - 1, area.w + 2, area.h + 2});
 }

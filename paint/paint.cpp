@@ -38,9 +38,10 @@ struct {
   double milliseconds = 0;
 } dynamics;
 
-// A window context without a window shows what it has; one with a window is also shown for a dynamic frame.
-uint32_t reduceFlags(const RDWindowContext& window, uint32_t flags) {
-  if (!window.window) return picture::Window;
+// A window context without a window shows what it has, but for light that is only measured; one with a window is also
+// shown for a dynamic frame.
+uint32_t reduceFlags(const Paint& paint, uint32_t flags) {
+  if (!paint.window->window && !(paint.asked & paint::Metered)) return picture::Window;
   return flags & picture::Dynamic ? flags | picture::Window : flags;
 }
 
@@ -178,7 +179,7 @@ int32_t openPaint(Paint& paint, const PaintJob& job) {
     if (asked & paint::Stepwise && whole && state.backgroundKind & 1 && !state.backdrop) asked &= ~paint::Restart;
   }
   view.asked = asked;
-  const int32_t status = bindFrame(paint, reduceFlags(*window, job.flags));
+  const int32_t status = bindFrame(paint, reduceFlags(paint, job.flags));
   if (status) {
     restoreViewport(paint);
     return status;
@@ -320,10 +321,7 @@ int32_t closePaint(const Paint& paint, int32_t status) {
     last->asked = 0;
     view.currentViewlet = nullptr;
   }
-  if (window.metering) {
-    updateLuminance(view.renderState, window);
-    window.metering = 0;
-  }
+  updateLuminance(view.renderState, window);
   if (paint.asked & paint::Metered) {
     restoreViewport(paint);
     layoutViewlets(view);

@@ -132,8 +132,8 @@ int32_t rd_copyfRGBToHeal(RDView* view, int32_t x, int32_t y, int32_t rowPitch, 
   const int32_t status = bindSoftwareTarget(*view, area.x, area.y, source + 3 * start,
                                             weights ? weights + start : nullptr, area.w, area.h, rowPitch, flags & 1);
   if (status) return status;
-  RDFrameBuffers* const frame = view->windowContext->frame.get();
-  if (flags & 0x10 && frame && frame->state & RDFrameBuffers::FloatImage) calcLuminance(view->renderState, *frame);
+  if (flags & 0x10 && window.frame && window.frame->state & RDFrameBuffers::FloatImage)
+    calcLuminance(view->renderState, window);
   return flags & 0x100 ? present(*view, picture::Full, picture::Window, view->renderState.viewport) : 0;
 }
 
@@ -175,7 +175,7 @@ int32_t rd_calcLuminanceValues(RDView* view) {
   RDRenderState* const state = stateOf(view);
   const RDWindowContext* const window = state ? windowOf(view) : nullptr;
   if (!window || !window->frame || !(window->frame->state & RDFrameBuffers::ToneMap)) return 12;
-  calcLuminance(*state, *window->frame);
+  calcLuminance(*state, *window);
   return 0;
 }
 

@@ -683,6 +683,7 @@ TEST_P(Device, LossesCostNoPicture) {
          uint32_t pixel = 0;
          return rd_readPixels(bound->view, 8, 0, 0, 1, 4, 1, 1, 1, &pixel);
        }},
+      {"as a metered paint begins", [&] { return device->lose(Loss::Removed), rdi_beginPaintMetered(bound->view); }},
       {"when it is handed over",
        [&] { return device->fail(gpu::Call::Submit), rd_paint(bound->view, 9, nullptr, nullptr, 1); }},
   };
@@ -695,7 +696,7 @@ TEST_P(Device, LossesCostNoPicture) {
     EXPECT_EQ(rd_needsPaint(bound->view), 0) << when;
     EXPECT_EQ(rd_isContextAccelerated(bound->view), kind) << when;
   }
-  EXPECT_EQ(devices, 6);
+  EXPECT_EQ(devices, 7);
 }
 
 // What the host has fetched before is still there.

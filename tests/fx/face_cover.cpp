@@ -78,8 +78,6 @@ TEST(FaceCover, HidesLinesInATangle) {
     for (const FaceCover::Part& part : hidden) from = std::min(from, part.from), to = std::max(to, part.to);
     const double pixel = 1.5 / std::hypot(c.b.x - c.a.x, c.b.y - c.a.y);
     EXPECT_NEAR(std::max(to - from, 0.0), c.to - c.from, pixel) << c.what;
-    if (c.to > c.from) {
-      EXPECT_NEAR(from, c.from, pixel) << c.what;
-    }
+    if (c.to > c.from) { EXPECT_NEAR(from, c.from, pixel) << c.what; }
   }
 }

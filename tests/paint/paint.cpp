@@ -362,6 +362,13 @@ TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
   scene.paint();
   EXPECT_EQ(scene.at(60, 60), seenRed);
   EXPECT_EQ(scene.at(20, 20), seenWhite);
+  // A page shows nothing of them.
+  const float paper[] = {1, 1, 1};
+  const HDC page = rdw_memoryDC(100, 80, 24, 1);
+  rd_assignPlotDC(scene.view, page, 100, 80, 100, 80, 1, paper);
+  EXPECT_EQ(rdi_beginPaintMetered(scene.view), 0);
+  rdi_displayElement(scene.view, square);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
 }
 
 // Remembers what was asked of the paint that it is drawn in.

@@ -164,6 +164,64 @@ TEST(Readback, MapsFloatImages) {
   EXPECT_EQ(scene.at(12, 10), seenRed);
 }
 
+TEST(Readback, MeasuresLightWhereTheViewLies) {
+  const std::vector<float> light(3 * 32 * 48, 0.5f);
+  const float paper[] = {1, 1, 1}, two[] = {2, 2, 2};
+  float measured[2][2], white;  // written and painted, in the left and in the right half of a window
+  for (const bool right : {false, true}) {
+    Scene scene;
+    const double corner[] = {right * 32.0, 0}, half[] = {32, 48};
+    rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, half, paper);
+    rd_viewSmooth(scene.view, 0, 0);
+    rd_addAmbientLight(scene.view, two);
+    RDElement* const floor = scene.square(0xC0C0C0, -100, -100, 300);
+    scene.paint();
+    rd_copyfRGBToHeal(scene.view, int(corner[0]), 0, 32, 32, 48, light.data(), nullptr, 0x11);
+    rd_getLuminanceValues(scene.view, &measured[0][right], &white);
+    rdi_beginPaintMetered(scene.view);
+    rdi_displayElement(scene.view, floor);
+    EXPECT_EQ(rdi_endPaint(scene.view), 0);
+    rd_getLuminanceValues(scene.view, &measured[1][right], &white);
+  }
+  for (const auto& [left, right] : measured) EXPECT_FLOAT_EQ(left, right);
+  EXPECT_FLOAT_EQ(measured[0][0], 0.5f);
+}
+
+// Whether it was saved and put back, came before the first paint, or the view goes to a page.
+TEST(Readback, WrittenLightIsGoneWithTheNextWholePaint) {
+  const std::vector<float> light(3 * 64 * 48, 0.2f);
+  const float paper[] = {1, 1, 1};
+  const auto scenes = [&](auto write) {
+    Scene scene;
+    rd_viewSmooth(scene.view, 0, 0);
+    scene.square(0x40A0E0, 10, 10, 20);
+    write(scene);
+    return scene.paint();
+  };
+  const Picture plain = scenes([](Scene&) {});
+  const auto put = [&](Scene& scene, uint32_t flags) {
+    rd_copyfRGBToHeal(scene.view, 0, 0, 64, 64, 48, light.data(), nullptr, flags);
+  };
+  EXPECT_TRUE(samePicture(scenes([&](Scene& scene) { put(scene, 0x110); }), plain));
+  EXPECT_TRUE(samePicture(scenes([&](Scene& scene) {
+                            scene.paint(), put(scene, 0x111);
+                            rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1);
+                            rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1);
+                          }),
+                          plain));
+  Picture pages[2];
+  for (const bool written : {false, true})
+    scenes([&](Scene& scene) {
+      scene.paint();
+      if (written) put(scene, 0x111);
+      const HDC page = rdw_memoryDC(64, 48, 24, 1);
+      rd_assignPlotDC(scene.view, page, 64, 48, 64, 48, 1, paper);
+      EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 0);
+      pages[written] = pictureOfDC(page);
+    });
+  EXPECT_TRUE(samePicture(pages[1], pages[0]));
+}
+
 TEST(Readback, KeepsTheToneTerms) {
   Scene scene;
   float a, b;
