@@ -66,7 +66,7 @@ bool DevicePicture::upload() {
 std::shared_ptr<const void> DevicePicture::beginPaint(RDGlibD3D& painter) {
   if (!upload() || !painter.bind(frame_)) return nullptr;
   painter_ = &painter;
-  painted_ = all();
+  painted_ = all(), isKept_ = false;
   const auto open = std::make_shared<char>();
   open_ = open;
   return open;
@@ -83,7 +83,8 @@ bool DevicePicture::fetch(const Rect& area) {
   if (!isEmpty(intersection(part, written_)) && !upload()) return false;
   finish();
   uint32_t* const to = words_ + size_t(part.y) * size_t(width_) + size_t(part.x);
-  if (!device_->gpu().read(*frame_.colour, inFrame(part), to, size_t(width_) * sizeof *to)) return false;
+  isKept_ = !device_->gpu().read(*frame_.colour, inFrame(part), to, size_t(width_) * sizeof *to);
+  if (isKept_) return false;
   if (part == painted_ && open_.expired()) painted_ = {};
   return true;
 }

@@ -32,8 +32,8 @@ class DevicePicture {
   void write(const Rect& area);
   // The words of the area are those of the picture. False when the device was lost before.
   bool fetch(const Rect& area);
-  // The device refused some of what was painted on it last.
-  bool lacksDraws() const { return painter_ && painter_->lacksDraws(); }
+  // The device refused some of what was painted on it last, or to hand it over.
+  bool lacksDraws() const { return isKept_ || (painter_ && painter_->lacksDraws()); }
   // Some of it went with its device before it was fetched.
   bool isLost() const;
   // A part of another picture of the same device, perhaps with its depth.
@@ -54,6 +54,7 @@ class DevicePicture {
   std::shared_ptr<PaintingDevice> device_;
   RDGlibD3D* painter_ = nullptr;
   std::weak_ptr<const void> open_;  // while it is painted on
+  bool isKept_ = false;             // the device has not handed over what was to be fetched
   Rect painted_;                    // where the device has newer pixels,
   Rect written_;                    // but for these, which are newer in memory
 };
