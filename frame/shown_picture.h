@@ -12,7 +12,11 @@ struct ShownPicture {
   Rect begun;                   // the part of it that was stopped
   bool startsOver = false;      // what was stopped cannot go on: a picture with shadows
   int32_t hadMilliseconds = 0;  // that the last timed paint could take
+  // Clock ticks of its last whole paint, and of a scroll that painted two strips beside what it moved.
+  int64_t paintTook = 0, scrollTook = 0;
 
+  // What is large and has very many points takes as long for a strip as for the whole.
+  bool stripsAreSlow() const { return is == Is::Elements && paintTook && scrollTook > paintTook; }
   bool canGoOn() const { return is <= Is::HostsPixels; }
   bool owes() const { return !canGoOn() || !stale.empty() || !isEmpty(begun); }
   // All is painted from the first element on.

@@ -191,6 +191,7 @@ int32_t openPaint(Paint& paint, const PaintJob& job) {
 
 int32_t paintView(RDView& view, uint32_t asked, const PaintJob& job) {
   const Restore open(view.asked, asked);
+  const int64_t start = counter();
   Paint paint{view, view.windowContext.get(), asked, job.progress};
   if (const int32_t status = openPaint(paint, job)) return status;
   RDWindowContext& window = *paint.window;
@@ -226,6 +227,9 @@ int32_t paintView(RDView& view, uint32_t asked, const PaintJob& job) {
   }
   status = closePaint(paint, status);
   if (dynamic && settings().timing) dynamics.milliseconds += dynamics.watch.elapsedMs();
+  constexpr uint32_t kind = paint::MainQueue | paint::Restart | paint::Part;
+  const bool whole = (paint.asked & kind) == (paint::MainQueue | paint::Restart) && !dynamic && !status;
+  if (whole && window.paintRect == view.renderState.viewport) window.shown.paintTook = counter() - start;
   return status;
 }
 

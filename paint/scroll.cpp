@@ -45,9 +45,21 @@ int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& stri
   return paintView(view, mode, {flags, origin, size, progress});
 }
 
+// Paints both strips in one go, with all that lies beside them: the saved copy of the moved picture puts that back.
+int32_t paintAtOnce(RDView& view, uint32_t mode, uint32_t flags, const Rect& columns, const Rect& rows,
+                    Progress* progress) {
+  const Rect all{rows.x, columns.y, rows.w, columns.h};
+  const int32_t status = paintStrip(view, mode, flags, all, progress);
+  const int32_t x = columns.x > all.x ? all.x : all.x + columns.w, y = rows.y > all.y ? all.y : all.y + rows.h;
+  scrollPixels(view, picture::Saved, x, y, picture::Full, x, y, all.w - columns.w, all.h - rows.h);
+  return status;
+}
+
 int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progress) {
   RDRenderState& state = view.renderState;
   RDWindowContext& window = *view.windowContext;
+  ShownPicture& shown = window.shown;
+  const int64_t start = counter();
   if ((from != picture::Saved && from != picture::Full) || !(flags & state.frameFlags & picture::Full)) return 12;
   window.stop = false;
   const Rect viewport = window.inBuffers(state.viewport);  // what is seen of it
@@ -55,8 +67,9 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
   if (x.pixels == 0 && y.pixels == 0) return 116;
   bool owes = rd_needsPaint(&view);
-  forEachPlace(
-      view, [&](RDView& place) { owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered; });
+  forEachPlace(view, [&](RDView& place) {
+    owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered;
+  });
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole,
   // or shows what is elsewhere now.
   if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes)
@@ -71,8 +84,13 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
   addSeam(columns.x, columns.w, viewport.x, viewport.w);
   addSeam(rows.y, rows.h, viewport.y, viewport.h);
-  if (x.pixels > 0) status = paintStrip(view, mode, flags, columns, progress);
-  if (y.pixels > 0 && (status == 0 || status >= 100)) {
+  const bool aslant = x.pixels > 0 && y.pixels > 0;
+  const bool atOnce = aslant && from == picture::Full && shown.stripsAreSlow();
+  if (atOnce)
+    status = paintAtOnce(view, mode, flags, columns, rows, progress);
+  else if (x.pixels > 0)
+    status = paintStrip(view, mode, flags, columns, progress);
+  if (!atOnce && y.pixels > 0 && (status == 0 || status >= 100)) {
     // After a stop the second strip only gets its background.
     const bool stopped = status != 0;
     if (stopped) rows.y = y.strip, rows.h = y.pixels;
@@ -80,7 +98,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
         paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, stopped ? nullptr : progress);
     if (!status) status = second;
   }
-  if (status) window.shown.stale.add(columns), window.shown.stale.add(rows);
+  if (status) shown.stale.add(columns), shown.stale.add(rows);
   window.damage = damage;
   if (damage.accumulate) window.damage.grow(viewport);
 
@@ -92,6 +110,10 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   }
   window.endFrame();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  if (atOnce)
+    shown.scrollTook -= shown.scrollTook / 16;  // strips get another try when the model around may be another
+  else if (aslant && !status)
+    shown.scrollTook = counter() - start;
   return status ? status : presented;
 }
 

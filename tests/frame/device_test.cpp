@@ -599,6 +599,7 @@ TEST_P(Device, ScrolledPicturesEqualPaintedOnes) {
   bound->paint();
   for (const auto& [x, y] : {std::pair{13, 5}, {-20, 11}, {0, -9}}) {
     ASSERT_EQ(define(x, y), 110);
+    bound->view->windowContext->shown.scrollTook = x < 0 ? INT64_MAX : 0;  // strips are slow, or not
     ASSERT_EQ(rd_scroll(bound->view), 0);
     rectangle(*bound, 0x00FFFF, x, y, 96, 64, 3.5);
     ASSERT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);

@@ -2,14 +2,18 @@
 
 #include <array>
 
+#include "frame/window_context.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
 
 namespace {
 
 TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
-  const struct { double x, y; } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}};
-  for (const auto& [x, y] : shifts) {
+  const struct {
+    double x, y;
+    bool slowly = false;  // two strips took longer than a whole paint
+  } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}, {4, -3, true}, {-9, 5, true}};
+  for (const auto& [x, y, slowly] : shifts) {
     Scene scene;
     look(scene.view, 0, 0);
     for (int i = 0; i < 8; ++i) {
@@ -19,6 +23,7 @@ TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
     scene.paint();
     EXPECT_EQ(look(scene.view, 0, 0), 0);
     EXPECT_EQ(look(scene.view, x, y), 110);
+    scene.view->windowContext->shown.scrollTook = slowly ? INT64_MAX : 0;
     EXPECT_EQ(rd_scroll(scene.view), 0);
     const Picture scrolled = scene.picture();
     EXPECT_TRUE(samePicture(scrolled, scene.paint())) << x << " " << y;
