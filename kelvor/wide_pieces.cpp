@@ -139,7 +139,6 @@ WidePieces::Joint WidePieces::join(Segment& s, const Vec3f& b, const Vec3f& next
     j.start[0] = q[3], j.start[1] = q[2];
     return j;
   }
-  if (u.x * v.x + u.y * v.y < -0.93f) return j;  // almost back: cut corners would fade along a long tip
   const int side = u.y * v.x - u.x * v.y > 0;
   const Vec3f end = moved(next, across, side ? half_ : -half_);
   Vec3f &inner = side ? q[3] : q[2], &outer = side ? q[2] : q[3];
@@ -148,7 +147,8 @@ WidePieces::Joint WidePieces::join(Segment& s, const Vec3f& b, const Vec3f& next
   const Crossing crossing = intersectEdges(side ? q[0] : q[1], inner, nextInner, end, j.inner);
   if (crossing == Crossing::None) return j;
   j.side = side;
-  if (crossing == Crossing::Inside) {
+  const bool turnsBack = u.x * v.x + u.y * v.y < -0.93f;  // corners cut so far off would fade along a long tip
+  if (crossing == Crossing::Inside && !turnsBack) {
     follow(outer, inner, j.inner), follow(nextOuter, nextInner, j.inner);
     inner = nextInner = j.inner;
   }

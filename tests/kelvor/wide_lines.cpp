@@ -203,6 +203,16 @@ TEST(WideLines, SharpTipsStaySolid) {
   for (int x = 11; x < 40; ++x) EXPECT_EQ(s.at(x, 20) & 0xFFFFFF, 0u) << x;
 }
 
+TEST(WideLines, AreJoinedWhereverTheyTurn) {
+  for (const auto smoothing : {Look::Hard, Look::Smooth})
+    for (const float apart : {20.0f, 12.0f, 6.0f, 2.0f}) {
+      Scene s(80, 60);
+      s.kelvor->look().width = 16, s.kelvor->look().smoothing = smoothing;
+      s.line({{10, 30 - apart, 0}, {60, 30, 0}, {10, 30 + apart, 0}});
+      EXPECT_NE(s.at(65, 30), white) << smoothing << ' ' << apart;
+    }
+}
+
 TEST(WideLines, Colours) {
   const Vec3f ends[] = {{1, 0, 0}, {0, 0, 1}};
   Scene s(16, 16);
