@@ -168,6 +168,7 @@ int32_t endFrame(const Paint& paint) {
     if (!view.currentList->shownIn(view).hasLaterPasses()) freeViewTransientTextures(&view);
     if (context.hasMarks) {
       context.glib->removeStencilBits(StencilBit::Marked);
+      clearStencil(view);
       context.hasMarks = false;
     }
     if (context.pixelMode) {

@@ -374,7 +374,8 @@ inline bool staysWithin(const KelvorDrawState& s) {
 struct Tested {
   Ints seen, painted;
 };
-// Tests the columns that are `in`, where the face has depth `at`, and marks them.
+// Tests the columns that are `in`, where the face has depth `at`, and marks them. Where it has texels these decide
+// whether one that passes gets its mark: `paint` does that.
 template <Features F, int rows>
 Tested tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& z, const Block<rows>& block, Ints in) {
   const RasterTarget& t = s.target;
@@ -383,15 +384,15 @@ Tested tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& 
     mark = __builtin_convertvector(block.template load<Marks>(t.stencil), Ints);
     in &= (mark & s.testMask) == s.testRef;
   }
-  Floats tested = z + s.depthTestOffset;
-  if (!inside) tested = (z <= 1) & (z >= s.farthest) ? tested : all(__builtin_nanf(""));
-  const Ints seen = in & (tested >= block.template load<Floats>(t.depth));
+  const Ints inView = inside ? in : in & (z <= 1) & (z >= s.farthest);
+  const Ints seen = inView & (z + s.depthTestOffset >= block.template load<Floats>(t.depth));
   if constexpr (F.stencil != Stencil::None)
     if (asked.stencil == Stencil::Mark) {
-      const Ints marked = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
+      const Ints passed = F.texel == Texel::None ? (mark & ~s.passClear) | s.passSet : mark;
+      const Ints marked = seen ? passed : (mark & ~s.failClear) | s.failSet;
       block.store(t.stencil, __builtin_convertvector(in ? marked : mark, Marks));
     }
-  return {seen, F.target == Target::Float && t.alpha ? in : seen};  // an alpha plane takes hidden pixels too
+  return {seen, F.target == Target::Float && t.alpha ? inView : seen};  // an alpha plane takes hidden pixels too
 }
 
 template <int rows>
@@ -407,6 +408,12 @@ void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixel
   const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within};
   Ints painted = p.painted;
   if constexpr (F.texel != Texel::None) painted &= texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
+  if constexpr (F.texel != Texel::None && F.stencil != Stencil::None)
+    if (asked.stencil == Stencil::Mark) {
+      const Ints mark = __builtin_convertvector(p.block.template load<Marks>(t.stencil), Ints);
+      const Ints marked = painted & p.seen ? (mark & ~s.passClear) | s.passSet : mark;
+      p.block.store(t.stencil, __builtin_convertvector(marked, Marks));
+    }
   if (opaque || asked.depthWrite) {
     Ints deep = painted & p.seen;
     if constexpr (weighs(F.texel)) deep &= texel.channel[3] >= s.leastDeep;

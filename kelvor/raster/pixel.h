@@ -116,9 +116,11 @@ struct PixelStage {
       if (((mark = row.stencil[x]) & s.testMask) != s.testRef) return;
     const bool inRange = z <= 1 && z >= s.farthest, isNearest = inRange && z + s.depthTestOffset >= row.depth[x];
     const bool seen = isNearest || (goesUnder && F.target == Target::Word && inRange && isThinlyCovered(row.word[x]));
-    if (seen || (F.target == Target::Float && row.alpha)) {
-      const Fragment p = source();  // texel, pattern, colour: only where needed
-      if (F.texel == Texel::None || p.texel[3] * s.alphaTestScale > s.alphaTestRef) {
+    bool isCut = false;                                                 // a gap, in which what was there is seen
+    if (seen || (F.target == Target::Float && inRange && row.alpha)) {  // an alpha plane takes hidden pixels too
+      const Fragment p = source();                                      // texel, pattern, colour: only where needed
+      isCut = F.texel != Texel::None && !(p.texel[3] * s.alphaTestScale > s.alphaTestRef);
+      if (!isCut) {
         if constexpr (weighs(F.texel)) isDeep &= p.texel[3] >= s.leastDeep;
         if (F.depthWrite && isNearest && isDeep) row.depth[x] = z + s.depthOffset;
         if constexpr (F.target == Target::Word) {
@@ -128,7 +130,7 @@ struct PixelStage {
       }
     }
     if constexpr (F.stencil == Stencil::Mark)
-      row.stencil[x] = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
+      row.stencil[x] = !seen ? (mark & ~s.failClear) | s.failSet : isCut ? mark : (mark & ~s.passClear) | s.passSet;
   }
 };
 

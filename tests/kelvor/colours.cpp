@@ -180,4 +180,22 @@ TEST(Colours, EveryKindOfPixel) {
   }
 }
 
+TEST(Colours, WhatLiesBeforeTheViewHasNoAlpha) {
+  const Vec3f slope[] = {{0, 0, -0.5f}, {8, 0, 0.5f}, {8, 8, 0.5f}, {0, 8, -0.5f}};
+  const uint16_t face[] = {0, 1, 2, 3};
+  for (const bool isLine : {false, true}) {
+    Scene s(0);
+    s.useFloats();
+    s.setColor(1, 1, 1);
+    if (isLine) {
+      const Vec3f ends[] = {{0, 4, -0.5f}, {8, 4, 0.5f}};
+      s.kelvor->look().width = 4, s.kelvor->setVertexArrays(2, ends), s.kelvor->drawLineStrings(0);
+    } else {
+      s.kelvor->setVertexArrays(4, slope), s.kelvor->drawIndexed(4, 4, face);
+    }
+    EXPECT_EQ(s.alpha[4 * 8 + 1], 1) << isLine;
+    EXPECT_EQ(s.alpha[4 * 8 + 6], 0) << isLine;
+  }
+}
+
 }  // namespace

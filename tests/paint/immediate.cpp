@@ -84,6 +84,25 @@ TEST_F(Immediate, hiddenLineDisplayMarksWhatOthersLeaveAlone) {
   }
 }
 
+TEST_F(Immediate, marksAreThoseOfOneFrameAndNotOfGaps) {
+  RDElement* const over = scene.makeSquare(blue, 0, 0, 40);
+  RDElement* const dashes = rd_beginElement(scene.cache, scene.nextId++, nullptr);
+  const double ends[] = {4, 20, 0, 36, 20, 0};
+  rd_setElemMatSymb(dashes, rd_defineMatSymb(red, red, 4, 0xFF00FF00)), rd_addLineStrip(dashes, 2, ends);
+  rd_endElement(dashes);
+  const auto covered = [&](bool line) {
+    EXPECT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, line), 0);
+    rd_viewRasterHLine(scene.view, 0, 0x4000);
+    if (line) rdi_displayElement(scene.view, dashes);
+    rd_viewSmooth(scene.view, 0, 32 | 0x8000);
+    rdi_displayElement(scene.view, over);
+    rdi_endPaint(scene.view);
+    return scene.picture().count(seenBlue);
+  };
+  EXPECT_NEAR(covered(true), 40 * 40 - 16 * 4, 20);
+  EXPECT_EQ(covered(false), 40u * 40u);
+}
+
 TEST_F(Immediate, keepsTheOrderOfTheList) {
   const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
   rd_defineFrustum2d(scene.view, p0, p1, p2, near);
