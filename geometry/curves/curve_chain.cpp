@@ -10,6 +10,7 @@
 #include "base/restore.h"
 #include "displaylist/cache.h"
 #include "draw/draw_context.h"
+#include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/draw_polyline.h"
@@ -51,6 +52,9 @@ class ChainDrawer {
   void flattenPiece(const Piece& piece);
   void flatten(const BezierSeg& piece, float t0, float t1, int level);
   bool isOutside(std::span<const Vec3f> points) const { return isOutsideView(view_, points, margin_); }
+  bool passesOutside(size_t first, size_t count) const;
+  void addStraight(const Piece& piece, const float* coefficients);
+  void leaveOut(const Vec3f& end, float distance);
   void beginRun(const Vec3f& p, float distance);
   void add(const Vec3f& p, float distance);
   void flush(uint32_t endWord);
@@ -159,8 +163,7 @@ void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level)
   if (!context_.insideView && isOutside({piece.points, piece.degree + 1})) {
     flush(LineFlag::OpenEnd);
     if (stroker_) stroker_->leaveOut(piece);
-    startWord_ = LineFlag::OpenStart;
-    return beginRun(end, distance(t1));
+    return leaveOut(end, distance(t1));
   }
   if (level == deepest || splits_ == 0 || isFlatInView(view_, piece)) return add(end, distance(t1));
   --splits_;
@@ -172,6 +175,37 @@ void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level)
   const int next = sound ? level + 1 : deepest;
   flatten(halves.first, t0, middle, next);
   flatten(halves.second, middle, t1, next);
+}
+
+// The next run begins where what is left out ends.
+void ChainDrawer::leaveOut(const Vec3f& end, float distance) {
+  startWord_ = LineFlag::OpenStart;
+  beginRun(end, distance);
+}
+
+// Whether all that lies around these points is outside.
+bool ChainDrawer::passesOutside(size_t first, size_t count) const {
+  const FloatBox box = floatBounds(chain_.points.part(first, count));
+  std::array<Vec3f, 8> corners;
+  for (size_t i = 0; i < corners.size(); ++i)
+    corners[i] = context_.placement.toView(
+        {(i & 1 ? box.max : box.min).x, (i & 2 ? box.max : box.min).y, (i & 4 ? box.max : box.min).z});
+  return isOutside(corners);
+}
+
+// Run by run. Of long outlines a near view has but a few.
+void ChainDrawer::addStraight(const Piece& p, const float* coefficients) {
+  constexpr size_t worthALook = 32;
+  const bool mayPass = !context_.insideView && !stroker_ && !context_.lineStyle;  // dashes run on
+  for (size_t k = 1, next; k < p.count; k = next) {
+    next = std::min(k + runSize - 1, p.count);
+    if (mayPass && next - k >= worthALook && passesOutside(p.first + k - 1, next - k + 1)) {
+      flush(LineFlag::OpenEnd);
+      leaveOut(toView(p.first + next - 1), 0);
+      continue;
+    }
+    for (size_t i = k; i < next; ++i) add(toView(p.first + i), distances_.empty() ? 0 : coefficients[i] * scale_);
+  }
 }
 
 void ChainDrawer::beginRun(const Vec3f& p, float distance) {
@@ -229,7 +263,7 @@ void ChainDrawer::draw() {
     if (!strokes && i > 0 && word != pieceWord_) flush(0);
     pieceWord_ = word;
     if (p.straight) {
-      for (size_t k = 1; k < p.count; ++k) add(toView(p.first + k), distances_.empty() ? 0 : coefficients[k] * scale_);
+      addStraight(p, coefficients);
     } else {
       if (!distances_.empty()) coefficients_ = {coefficients, p.count + 1};
       flattenPiece(p);
