@@ -38,11 +38,11 @@ class HiddenStyle {
   RDGlib* glib_ = nullptr;
 };
 
-// Whether all points are within two pixels of the first one, as seen; `at(i)` is point i in view coordinates.
+// Whether all points are within so many pixels of the first one, as seen; `at(i)` is point i in view coordinates.
 template <class At>
-bool isTiny(const RDRenderState& view, size_t count, At at) {
+bool isWithin(float pixels, const RDRenderState& view, size_t count, At at) {
   const Vec3f first = at(0);
-  float d = 2 / view.pixelsPerUnit[0];
+  float d = pixels / view.pixelsPerUnit[0];
   if (view.def.perspective) d = -(d * first.z / view.def.distance);
   for (size_t i = 1; i < count; ++i) {
     const Vec3f p = at(i);
@@ -115,6 +115,9 @@ void RDFXImp::orderSegments(LineSet& set) {
   const Vec3f* p = set.points.float3();
   lineIndices_.clear();
   forEachSegment(set, [&](size_t i, size_t j) {
+    // A wide edge that leads to the eye would be a stroke across those that it meets.
+    const Vec3f ends[] = {p[i], p[j]};
+    if (context_->look.width > 1 && isWithin(0.05f, view(), 2, [&](size_t end) { return ends[end]; })) return;
     if (p[i].x > p[j].x || (p[i].x == p[j].x && p[i].y > p[j].y)) std::swap(i, j);
     lineIndices_.insert(lineIndices_.end(), {uint16_t(i), uint16_t(j)});
   });
@@ -133,7 +136,7 @@ void RDFXImp::submitLines(LineSet set) {
     return options.transformPoints ? context_->placement.toView(p) : p;
   };
   if (!set.indices && isClosed(set.flags) && !(set.flags & LineFlag::Segments) && context_->look.width > 1 &&
-      isTiny(view(), n, at)) {
+      isWithin(2, view(), n, at)) {
     // Joined ends would draw a star.
     set.flags &= ~(LineFlag::JoinStart | LineFlag::JoinEnd);
     set.flags |= LineFlag::OpenStart | LineFlag::OpenEnd;
@@ -157,6 +160,7 @@ void RDFXImp::submitLines(LineSet set) {
   }
   LineSet drawn = {set.flags, {count, p}, set.colours, set.indexCount, set.indices};
   if (ordered) orderSegments(drawn);
+  if (ordered && !drawn.indexCount) return;
   // Nor may their dashes fill each other's gaps. Curves belong to one face, and on the screen their pattern would
   // break.
   const bool edge = options.outlineMode || view().edge.ownColour || options.meshFlag;

@@ -75,8 +75,6 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
     if (a >= set_.count || b >= set_.count) return;
     const WideSegment s = wideSegment(a, b);
     if (!s.drawn) return;
-    // As good as nothing, such an edge would be a stroke across the line.
-    if (isWide() && std::abs(s.from.x - s.to.x) + std::abs(s.from.y - s.to.y) < 0.05f) return;
     const auto colour = [](const Corner& c) { return Vec3f{c.diffuse[0], c.diffuse[1], c.diffuse[2]}; };
     const Vec3f ends[] = {{s.from.x, s.from.y, s.from.z}, {s.to.x, s.to.y, s.to.z}};
     const Vec3f colours[] = {colour(s.from), colour(s.to)};

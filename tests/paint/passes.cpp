@@ -157,6 +157,16 @@ TEST(Passes, EdgesOfGlassStayBehindThinLinesThatRunAlongBeforeThem) {
   EXPECT_GE(scene.paint().count(seenBlue), 35u);
 }
 
+TEST(Passes, LinesThatLeadToTheEyeAreDots) {
+  for (const bool smooth : {true, false}) {
+    Scene scene;
+    const double upright[] = {20, 20, -5, 20, 20, 5};
+    scene.element(rd_defineMatSymb(red, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, upright); });
+    smooth ? rd_viewSmooth(scene.view, 0, 1) : rd_viewRasterHLine(scene.view, 0, 0);
+    EXPECT_NE(scene.paint().count(seenWhite), 64u * 48u) << smooth;
+  }
+}
+
 TEST(Passes, HiddenEdgesStayHiddenBesideTheBorderOfSomethingNearer) {
   for (const double apart : {0.75, 1.0, 1.25}) {
     Scene scene;
