@@ -135,7 +135,8 @@ struct PaintWalk {
   bool done = false;           // it came to the end of the queue, as it was then
   int32_t frontLayer = 0;      // the nearest that something was painted in, while there are shadows
   LaterPasses later;
-  std::unique_ptr<PausedLines> lines;  // that waited for the rest of it when it was stopped
+  std::unique_ptr<PausedLines> lines;    // that waited for the rest of it when it was stopped
+  std::unique_ptr<PausedLines> painted;  // that are there, as long as later passes have to come
 
   explicit PaintWalk(std::pmr::memory_resource* nodes) : later(nodes) {}
 };

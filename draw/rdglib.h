@@ -62,6 +62,10 @@ class RDGlib {
   // the lines that came so far, until it goes on with them.
   virtual std::unique_ptr<PausedLines> pauseLines() { return nullptr; }
   virtual void resumeLines(std::unique_ptr<PausedLines>) {}
+  // The lines that a view has got, for see-through areas that follow in a frame of their own: edges of those stay
+  // behind what runs along before them.
+  virtual std::unique_ptr<PausedLines> takePaintedLines() { return nullptr; }
+  virtual void bringPaintedLines(std::unique_ptr<PausedLines>) {}
   // An area is painted in the next frames, and more around it for the sake of its lines: then that is put back.
   virtual void keepMargin(const Rect& /*area*/, const Rect& /*around*/) {}
   virtual void putMarginBack() {}

@@ -168,7 +168,7 @@ void RDKelvor::paintLateLines() {
   pausedBefore_ = nullptr;
   if (late_.empty()) return;
   const AtExit end([&] {
-    if (!latePass_.equalDepth) std::swap(late_, painted_);
+    if (!latePass_.equalDepth) guarded([&] { painted_.take(late_); });
     late_.clear();
   });
   bands_.complete();
@@ -231,6 +231,26 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   margin_ = std::exchange(picture.margin, {});
   for (kelvor::LineLook& look : late_.looks) look.state.target = target_;
   pausedBefore_ = std::move(paused);
+}
+
+namespace {
+
+struct PaintedLines final : PausedLines {
+  LateLines lines;
+};
+
+}  // namespace
+
+std::unique_ptr<PausedLines> RDKelvor::takePaintedLines() {
+  paintLateLines();
+  if (painted_.empty()) return nullptr;
+  auto taken = std::make_unique<PaintedLines>();
+  std::swap(taken->lines, painted_);
+  return taken;
+}
+
+void RDKelvor::bringPaintedLines(std::unique_ptr<PausedLines> lines) {
+  if (auto* const brought = dynamic_cast<PaintedLines*>(lines.get())) painted_ = std::move(brought->lines);
 }
 
 void RDKelvor::paintLinesFrom(size_t first) {

@@ -29,6 +29,16 @@ void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t lo
   lines.push_back({first, uint32_t(at.size()), look, hidden, kind});
 }
 
+void LateLines::take(LateLines& others) {
+  if (lines.size() > fewest) clear();  // more would take a lot of room
+  if (empty()) return std::swap(*this, others);
+  const auto firstPlace = uint32_t(places.size()), firstLook = uint32_t(looks.size());
+  places.insert(places.end(), others.places.begin(), others.places.end());
+  looks.insert(looks.end(), others.looks.begin(), others.looks.end());
+  for (const Line& l : others.lines)
+    lines.push_back({firstPlace + l.first, l.count, firstLook + l.look, noLook, uint8_t(l.kind & ~Stroke)});
+}
+
 bool LateLines::differ() const {
   const auto colour = [this](const Line& l) { return looks[l.look].state.packedColour; };
   return std::ranges::any_of(lines,

@@ -79,6 +79,8 @@ class LateLines {
   // `colours` may be null. Lines without colours may have `ends`, one for each segment.
   void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
            std::span<const Ends> ends = {});
+  // Gets those of others, as far as their depths count: not what strokes cover.
+  void take(LateLines& others);
   void gather(const Line& l, LineDepths& depths, float layer = 0) const;
   // All of them, as the depths of a picture have them.
   void gatherInLayers(LineDepths& depths) const;

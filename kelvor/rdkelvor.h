@@ -140,6 +140,8 @@ class RDKelvor : public PassState {
   void forgetLines() { late_.clear(), painted_.clear(); }
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
+  std::unique_ptr<PausedLines> takePaintedLines() override;
+  void bringPaintedLines(std::unique_ptr<PausedLines> lines) override;
   void keepMargin(const Rect& area, const Rect& around) override;
   void putMarginBack() override;
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;

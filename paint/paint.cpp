@@ -296,6 +296,7 @@ int32_t paintOneView(const Paint& paint) {
   PaintWalk& walk = paint.walk();
   const bool walks = context.glib && paint.asked & paint::MainQueue;
   if (walks && walk.lines) context.glib->resumeLines(std::move(walk.lines));
+  if (context.glib && walk.painted) context.glib->bringPaintedLines(std::move(walk.painted));
   int32_t status = traverseElements(paint);
   constexpr uint32_t complete = paint::Overlay | paint::FromHead | paint::Plot | paint::NoPresent | paint::Part;
   const bool withLaterPasses = paint.asked & complete || paint.window->frameKind & picture::Dynamic;
@@ -306,6 +307,7 @@ int32_t paintOneView(const Paint& paint) {
     releasePaintState(view, paint.walk(), false);
   } else if (status == 0 && walks && !walk.later.empty()) {
     context.glib->beginLaterPasses();  // they have a paint of their own
+    walk.painted = context.glib->takePaintedLines();
   }
   if (status && walks && softened)
     releasePaintState(view, paint.walk(), false), startOver(paint, true);

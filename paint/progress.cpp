@@ -31,7 +31,7 @@ ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view);
 
 void beginWalk(RDView& view, PaintWalk& walk) {
   releasePaintState(view, walk, true);
-  walk.at = nullptr, walk.lines = nullptr;
+  walk.at = nullptr, walk.lines = nullptr, walk.painted = nullptr;
   walk.begun = walk.done = false;
 }
 

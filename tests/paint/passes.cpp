@@ -155,6 +155,8 @@ TEST(Passes, EdgesOfGlassStayBehindThinLinesThatRunAlongBeforeThem) {
     rd_addLineStrip(e, 2, line);
   });
   EXPECT_GE(scene.paint().count(seenBlue), 35u);
+  rd_paint(scene.view, 9, nullptr, nullptr, 1), rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_GE(scene.picture().count(seenBlue), 35u) << "in two frames";
 }
 
 TEST(Passes, LinesThatLeadToTheEyeAreDots) {
