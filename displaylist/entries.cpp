@@ -49,7 +49,8 @@ int32_t sortKeyOf(RDView& view, const DisplayEntry& entry, bool lasts) {
   constexpr int64_t apart = 0x7fff01;  // elements with a priority lie before and behind all others
   if (const int64_t priority = view.drawContext.depthOffset; priority != 0)
     return clampedKey(static_cast<double>(priority < 0 ? priority - apart : priority + apart));
-  const double z = inView(def, *entry.clipSet, origin).z;
+  const Vec3d lift{0, 0, entry.record->is2d() ? entry.clipSet->depthOffset : 0};
+  const double z = inView(def, *entry.clipSet, origin + lift).z;
   return clampedKey((z / (double(def.far) - def.near) + 0.5) * depthSteps);
 }
 
