@@ -48,7 +48,8 @@ void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> ind
   while (indices.size() > 2) {
     const size_t n = std::min(size, indices.size() / 3 * 3);
     if (!addPiece(element, indices.first(n), arrays))
-      if (const std::vector<int32_t> sound = withoutEndless(indices.first(n), arrays); sound.size() < n)
+      if (const std::vector<int32_t> sound = withoutEndless(indices.first(n), arrays);
+          !sound.empty() && sound.size() < n)
         addPiece(element, sound, arrays);
     indices = indices.subspan(n);
   }

@@ -178,6 +178,12 @@ TEST(Mesh, APointWithoutAPlaceTakesOnlyItsTrianglesAway) {
       for (const int x : {45, 55}) EXPECT_EQ(picture.at(x, 50), 0xFFFFFFu) << x;
     }
   }
+  for (size_t i = 2; i < points.size(); i += 3) points[i] = NAN;
+  for (const auto& add : ways) {
+    BoundView view(100, 100);
+    view.element(symbology(), add);
+    EXPECT_EQ(view.paint().count(0xFFFFFF), 10000u) << "without any height";
+  }
 }
 
 TEST(Mesh, BadInputAddsNothingAndTheElementStillCloses) {
