@@ -133,7 +133,7 @@ void addArc(RDElement* element, const std::optional<ConicArc>& arc, int32_t fill
   const auto set = [&](auto& geometry) -> auto& {
     geometry.center = builder->toLocal(arc->centre);
     geometry.axisA = builder->toLocalVector(arc->axisA), geometry.axisB = builder->toLocalVector(arc->axisB);
-    geometry.oddWeight = float(arc->weights[1]);
+    geometry.startAngle = float(arc->start), geometry.oddWeight = float(arc->weights[1]);
     geometry.pointCount = uint16_t(arc->pointCount);
     geometry.points = storePoints(*builder, arc->pointCount, points.data());
     return geometry;
@@ -143,8 +143,7 @@ void addArc(RDElement* element, const std::optional<ConicArc>& arc, int32_t fill
   } else if (fill) {
     addFilledArc(*builder, *arc, points);
   } else {
-    ArcEllipse& geometry = set(*builder->add<ArcEllipse>());
-    geometry.startAngle = float(arc->start), geometry.sweepAngle = float(arc->sweep);
+    set(*builder->add<ArcEllipse>()).sweepAngle = float(arc->sweep);
   }
 }
 

@@ -61,11 +61,16 @@ Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f 
   return ring;
 }
 
-Ring arcRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {
-  Ring ring = ellipseRing(context, center, axisA, axisB, false);
-  const float c = float(std::cos(start)), s = float(std::sin(start));
+void startAt(Ring& ring, double angle) {
+  if (angle == 0) return;
+  const float c = float(std::cos(angle)), s = float(std::sin(angle));
   const Vec3f a = ring.a, b = ring.b;
   ring.a = a * c + b * s, ring.b = b * c - a * s;
+}
+
+Ring arcRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {
+  Ring ring = ellipseRing(context, center, axisA, axisB, false);
+  startAt(ring, start);
   ring.segments = size_t(std::max(double(ring.segments) * std::abs(sweep) / fullTurn + 0.5, 1.0));
   ring.sweep = sweep;
   return ring;

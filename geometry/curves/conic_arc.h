@@ -30,4 +30,5 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
 // The ring of an ellipse or an arc in view coordinates, in as many segments as it needs on the screen. Filled ones have
 // the corners of arcs in regions: a disc fits into its hole.
 Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, bool filled);
+void startAt(Ring& ring, double angle);  // the same ring from another point on
 Ring arcRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep);

@@ -68,8 +68,8 @@ class ChainDrawer {
   std::optional<LineStroker> stroker_;
   bool closed_ = false;
   ViewMargin margin_;
-  const float scale_ = context_.unitScale();  // distances are kept in the element's units
-  std::span<const float> distances_;          // as in DistanceCache, empty when nobody asks
+  float scale_ = context_.unitScale();  // distances are kept in the element's units
+  std::span<const float> distances_;    // as in DistanceCache, empty when nobody asks
   std::vector<float> ownDistances_;
   std::span<const float> coefficients_;  // of the piece being flattened
 
@@ -95,14 +95,19 @@ Piece ChainDrawer::piece(size_t i) const {
 }
 
 // Brings the distances along the curve up to date. With pixel widths they are measured across the line of sight, and
-// hold until the view has turned by half a degree.
+// hold until the view has turned by half a degree. Where something is stretched on its way to the screen, the element
+// has no lengths of its own.
 void ChainDrawer::measure() {
-  const bool worldWidth = context_.symbology->flags & symb::WorldWidth;
-  const Vec3f sight = to<float>(normalized(to<double>(context_.placement.rotation[2])));
+  const LineMeasure measured(context_);
+  const bool worldWidth = measured.worldWidths;
+  const Placement& placement = context_.placement;
+  const Vec3f sight = to<float>(normalized(to<double>(placement.rotation[2])));
+  const bool stretched = !placement.orthonormal || measured.stretch != 1;
+  if (stretched) scale_ = 1;
   size_t size = 1;
   for (size_t i = 0; i < pieceCount_; ++i) size += piece(i).count;
 
-  DistanceCache* cache = chain_.cache;
+  DistanceCache* cache = stretched ? nullptr : chain_.cache;
   Cache* owner = cache && context_.element ? cacheOfElement(context_.element) : nullptr;
   if (cache && cache->values) {
     const float* d = cache->direction;
@@ -115,14 +120,17 @@ void ChainDrawer::measure() {
   float* values = cache ? cache->values : nullptr;
   if (!values) ownDistances_.resize(size + 3), values = ownDistances_.data();
 
-  const Vec3f* direction = worldWidth ? nullptr : &sight;
+  const Vec3f* direction = worldWidth || stretched ? nullptr : &sight;
   float* out = values;
   float before = 0;
   std::vector<Vec3f> points;
   for (size_t i = 0; i < pieceCount_; ++i) {
     const Piece p = piece(i);
     points.resize(p.count);
-    for (size_t k = 0; k < p.count; ++k) points[k] = local(p.first + k);
+    for (size_t k = 0; k < p.count; ++k) {
+      points[k] = local(p.first + k);
+      if (stretched) points[k] = measured(placement.rotation * points[k]);
+    }
     if (p.straight)
       computeCumulativeLengths(points, direction, out), out[p.count] = out[p.count - 1];
     else

@@ -174,7 +174,8 @@ void FullEllipse::draw(RDDrawContext& context) {
   if (isPartBeside(points.first(pointCount), context)) return;
   const FillDecision decision = decideFill(context, filled, false);
   if (!decision) return;
-  const Ring ring = ellipseRing(context, center, axisA, axisB, decision.fill);
+  Ring ring = ellipseRing(context, center, axisA, axisB, decision.fill);
+  startAt(ring, startAngle);
   if (needsConics(context, ring)) {
     ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
     area.fill = filled;
@@ -198,7 +199,9 @@ void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
     const auto along = [&](const Vec3f& p) { return Vec3f{dot(p, frame.uAxis), dot(p, frame.vAxis), 0}; };
     texture = {along(center - frame.origin), along(axisA), along(axisB), ring.segments};
   }
-  if (context.fillTexture) context.fx->setFloatPair(2 * length(ring.a), 2 * length(ring.b));
+  startAt(texture, startAngle);
+  const Mat3f& toView = context.placement.rotation;
+  if (context.fillTexture) context.fx->setFloatPair(2 * length(toView * axisA), 2 * length(toView * axisB));
   fillEllipse(context, ring, &normal, &texture);
 }
 

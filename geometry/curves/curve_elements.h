@@ -39,6 +39,7 @@ struct FullEllipse : RDGeom {
   StoredPoints points;
   int16_t filled = 0;
   uint16_t pointCount = 0;
+  float startAngle = 0;
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.fullEllipse = this, GeomCode::FullEllipse; }

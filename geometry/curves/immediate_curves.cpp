@@ -151,7 +151,7 @@ void drawArc(RDDrawContext& context, const ConicArc& arc, int32_t fill, Vec3d or
   }
   const auto draw = [&](auto& geometry) {
     geometry.center = centre, geometry.axisA = axisA, geometry.axisB = axisB;
-    geometry.oddWeight = oddWeight;
+    geometry.startAngle = float(arc.start), geometry.oddWeight = oddWeight;
     geometry.pointCount = uint16_t(arc.pointCount);
     geometry.points.xyz = points.data();
     geometry.draw(context);
@@ -162,7 +162,7 @@ void drawArc(RDDrawContext& context, const ConicArc& arc, int32_t fill, Vec3d or
     return draw(ellipse);
   }
   ArcEllipse part;
-  part.startAngle = float(arc.start), part.sweepAngle = float(arc.sweep);
+  part.sweepAngle = float(arc.sweep);
   draw(part);
 }
 

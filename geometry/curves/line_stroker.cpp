@@ -83,15 +83,10 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
   PointBuffer<double> distances(n);  // floats would lose the dashes far along the line
   double length = 0;
   if (strokeNeedsDistances(context)) {
-    // Widths in pixels go with distances as they are seen.
-    const bool worldWidth = context.symbology->flags & symb::WorldWidth;
-    const float stretch = stretchOf(context);
+    const LineMeasure measured(context);
     distances[0] = 0;
-    for (size_t i = 1; i < n; ++i) {
-      Vec3d step = to<double>(points[i]) - to<double>(points[i - 1]);
-      if (!worldWidth) step.y *= stretch, step.z = 0;
-      distances[i] = length += ::length(step);
-    }
+    for (size_t i = 1; i < n; ++i)
+      distances[i] = length += ::length(measured(to<double>(points[i]) - to<double>(points[i - 1])));
     if (!(length >= FLT_MIN)) return;
   }
   LineStroker stroker(context, float(length), closes);

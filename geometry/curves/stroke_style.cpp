@@ -111,6 +111,9 @@ float stretchOf(const RDDrawContext& context) {
   return context.symbology->flags & symb::WorldWidth || std::fabs(stretch - 1) < 0.01f ? 1 : stretch;
 }
 
+LineMeasure::LineMeasure(const RDDrawContext& context)
+    : worldWidths(context.symbology->flags & symb::WorldWidth), stretch(stretchOf(context)) {}
+
 bool StrokeStyle::isGap(float period) const {
   if (fill != Fill::Dashes) return false;
   const float share = period - std::floor(period);

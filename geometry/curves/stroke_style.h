@@ -12,6 +12,18 @@ struct TextureRecord;
 // By how much the view stretches heights: there widths and dashes in pixels are laid out, where pixels are square.
 float stretchOf(const RDDrawContext& context);
 
+// What of a way in view coordinates counts for the length of a line: widths in pixels go with distances as they are
+// seen.
+struct LineMeasure {
+  const bool worldWidths;
+  const float stretch;
+  explicit LineMeasure(const RDDrawContext& context);
+  template <class T>
+  Vec3<T> operator()(Vec3<T> way) const {
+    return worldWidths ? way : Vec3<T>{way.x, way.y * T(stretch), 0};
+  }
+};
+
 struct StrokeStyle {
   // Widths, as half widths in view units.
   bool worldWidths = false, tapered = false;
