@@ -4,6 +4,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "display/element_reach.h"
 #include "draw/draw_context.h"
 #include "resources/symbology.h"
 
@@ -124,6 +125,7 @@ void ClipPath::begin() {
   marksEdges = false;
   collected_.clear();
   runs_.clear(), rims_.clear();
+  lastCut_ = {noPlane, false};
   // A point far out must not make all others lie on the planes.
   tolerance_ = std::min(double(points_.modelTolerance), region_.tolerance());
 }
@@ -339,6 +341,7 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
     inside |= corner.distance > tolerance_;
     outside |= corner.distance < -tolerance_;
   }
+  if (!plane.shared && (outside || !inside) && !cutsElement(number, plane)) return true;
   // What lies in the plane between two pieces belongs to one of them.
   if (!outside) {
     for (size_t i = 0, n = corners_.size(); inside && i < n; ++i)
@@ -352,6 +355,11 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
   cutRing(corners_, kept_, tolerance_, number,
           [&](const Corner& a, const Corner& b, int32_t edge) { return crossing(a, b, edge, plane); });
   return true;
+}
+
+bool ClipPath::cutsElement(int32_t number, const ClipPlane& plane) {
+  if (lastCut_.first != number) lastCut_ = {number, reachesBeyond(context_, plane, points_.pixelTolerance)};
+  return lastCut_.second;
 }
 
 ClipPath::Corner ClipPath::crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const {

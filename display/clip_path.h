@@ -85,6 +85,7 @@ class ClipPath {
   // The same outside the view too, where a line keeps its joints.
   void findInClip(size_t a, size_t b);
   bool cut(int32_t number, const ClipPlane& plane);
+  bool cutsElement(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
   void emit(bool cutEdges);
   void addRim(size_t from, uint16_t i, uint16_t j);
@@ -123,6 +124,7 @@ class ClipPath {
 
   std::vector<std::pair<double, double>> visible_, inGroup_;  // parts of a segment, in order
   double tolerance_ = 0;                                      // corners this near to a plane lie on it
+  std::pair<int32_t, bool> lastCut_;                          // what cutsElement said of which plane
   std::array<size_t, 3> triangle_;
   std::vector<Corner> corners_, kept_;
 };

@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "base/restore.h"
+#include "display/element_reach.h"
+#include "display/point_set.h"
 #include "display/visible_region.h"
 
 namespace {
@@ -19,8 +21,12 @@ struct Reach {
 
 class ContourCutter {
  public:
-  ContourCutter(bool closed, const VisibleRegion& region, RegionTessellator& tessellator)
-      : closed_(closed), region_(region), tessellator_(tessellator) {}
+  ContourCutter(const RDDrawContext& context, bool closed, const VisibleRegion& region, RegionTessellator& tessellator)
+      : context_(context),
+        closed_(closed),
+        region_(region),
+        tessellator_(tessellator),
+        tolerance_(halfPixel(context, tessellator.boxMin.z)) {}
 
   // Adds what all pieces leave of the contours. Each of many is given only what lies near it.
   void cut(const ContourList& given, std::span<Reach> pieces) {
@@ -77,6 +83,7 @@ class ContourCutter {
     tessellator_.takeContours(given);
     ContourList& left = tessellator_.contours;
     region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
+      if (!plane.shared && !reachesBeyond(context_, plane, tolerance_)) return true;
       tessellator_.keepFront(closed_, to<float>(plane.normal), float(plane.d));
       return !left.empty();
     });
@@ -85,20 +92,23 @@ class ContourCutter {
     for (const ContourRecord& contour : left) visible.append(tessellator_.copy(contour));
   }
 
+  const RDDrawContext& context_;
   const bool closed_;
   const VisibleRegion& region_;
   RegionTessellator& tessellator_;
+  const double tolerance_;
 };
 
 }  // namespace
 
-ContourList cutContours(bool closed, const VisibleRegion& region, RegionTessellator& tessellator) {
+ContourList cutContours(const RDDrawContext& context, bool closed, const VisibleRegion& region,
+                        RegionTessellator& tessellator) {
   ContourList given = tessellator.contours;
   const AtExit putBack([&] { tessellator.takeContours(std::move(given)); });
   std::vector<Reach> pieces;
   region.visit({tessellator.boxMin, tessellator.boxMax},
                [&](const VisibleRegion::Piece& piece) { return pieces.push_back({&piece}), true; });
-  ContourCutter cutter(closed, region, tessellator);
+  ContourCutter cutter(context, closed, region, tessellator);
   cutter.cut(given, pieces);
   return std::move(cutter.visible);
 }

@@ -4,6 +4,8 @@
 #include "kernel/regions/region_tessellator.h"
 
 class VisibleRegion;
+struct RDDrawContext;
 
 // Open pieces, or closed loops, of the tessellator's contours, which stay as they are.
-ContourList cutContours(bool closed, const VisibleRegion& region, RegionTessellator& tessellator);
+ContourList cutContours(const RDDrawContext& context, bool closed, const VisibleRegion& region,
+                        RegionTessellator& tessellator);

@@ -18,7 +18,7 @@
 namespace {
 
 void drawFaces(RDFX& fx, const ClipPath& path, const std::vector<TriFaceGroup>& groups, const Vec3f* constantNormal,
-               TexKind texKind, const void* frame = nullptr) {
+               TexKind texKind, const TexturePlaneRecord* plane = nullptr) {
   for (const TriFaceGroup& group : groups) {
     if (group.kind != TriFaceGroup::Triangles) continue;
     fx.faces({.indexCount = group.count,
@@ -28,7 +28,7 @@ void drawFaces(RDFX& fx, const ClipPath& path, const std::vector<TriFaceGroup>& 
               .normals = group.part(path.normals()),
               .constantNormal = constantNormal,
               .colours = group.part(path.colours()),
-              .texData = texKind == TexKind::WideLine ? group.part(path.texTriples()) : frame,
+              .texData = texKind == TexKind::WideLine ? group.part(path.texTriples()) : static_cast<const void*>(plane),
               .texKind = texKind});
   }
 }
@@ -111,8 +111,8 @@ void DisplayContext::setPoints(size_t n, const Vec3f* positions, const Vec3f* te
   work_->points.texTriples = texTriples;
 }
 
-void DisplayContext::setFacePlane(const Vec3f* normal, const Vec3f* frame) {
-  work_->points.setFacePlane(context_, normal, frame);
+void DisplayContext::setFacePlane(const Vec3f* normal, const TexturePlaneRecord* texture) {
+  work_->points.setFacePlane(context_, normal, texture);
 }
 
 // Whether there is anything to cut. The region of a range serves its elements as long as they stay inside.
@@ -228,7 +228,7 @@ void DisplayContext::flush(bool edges, bool fill, uint32_t meshFlags) {
   fx.setTransformPoints(0);
 
   if (points.texTriples) return drawFaces(fx, path, groups, points.faceNormal, TexKind::WideLine);
-  if (!points.faceNormal && !points.faceFrame) {
+  if (!points.faceNormal && !points.facePlane) {
     const bool marked = std::ranges::any_of(groups, [](const auto& g) { return g.kind & TriFaceGroup::Disabled; });
     return fx.mesh({.edges = edges,
                     .faces = fill,
@@ -241,8 +241,8 @@ void DisplayContext::flush(bool edges, bool fill, uint32_t meshFlags) {
                     .flags = meshFlags | (marked ? MeshView::MarkedPairs : 0u)});
   }
   if (fill)
-    drawFaces(fx, path, groups, points.faceNormal, points.faceFrame ? TexKind::Mapping : TexKind::None,
-              points.faceFrame);
+    drawFaces(fx, path, groups, points.faceNormal, points.facePlane ? TexKind::Mapping : TexKind::None,
+              points.facePlane);
   if (edges) drawEdges(fx, path, groups);
 }
 
@@ -315,7 +315,7 @@ void DisplayContext::drawRingRows(bool edges, bool fill, std::array<bool, 2> rim
 void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2) {
   work_->rings.loadDisc(context_, work_->points, ring, axis1, axis2);
   if (!prepare()) return;
-  if (!fill) work_->points.faceNormal = work_->points.faceFrame = nullptr;  // lines need none
+  if (!fill) work_->points.faceNormal = nullptr, work_->points.facePlane = nullptr;  // lines need none
   const AtExit end([&] {
     if (edges && fill) context_.fx->setOutlineMode(false);
   });
@@ -344,5 +344,5 @@ void DisplayContext::forEachVisible(const FloatBox& box, FunctionRef<void(std::s
 ContourList DisplayContext::clipRegionContours(bool closed, RegionTessellator& tessellator) {
   if (tessellator.contours.empty()) return {};
   tessellator.computeBounds();
-  return cutContours(closed, regionFor({tessellator.boxMin, tessellator.boxMax}), tessellator);
+  return cutContours(context_, closed, regionFor({tessellator.boxMin, tessellator.boxMax}), tessellator);
 }

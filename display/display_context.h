@@ -22,6 +22,7 @@ struct FloatBox;
 struct PlaneSet;
 struct RDDrawContext;
 struct TessLists;
+struct TexturePlaneRecord;
 struct TriFaceGroup;
 
 class DisplayContext {
@@ -62,8 +63,8 @@ class DisplayContext {
                       const Vec2f* texCoords);
   // With projective texture coordinates.
   void setPoints(size_t n, const Vec3f* positions, const Vec3f* texTriples);
-  // After a load: normal and texture frame (origin, u and v axis) of a planar element, in element coordinates or null.
-  void setFacePlane(const Vec3f* normal, const Vec3f* frame);
+  // After a load: the normal of a planar element and the plane of its texture, in element coordinates or null.
+  void setFacePlane(const Vec3f* normal, const TexturePlaneRecord* texture);
 
   // Rings in view coordinates. The first one replaces what was loaded, the others follow it. All or none have normals,
   // and texture coordinates: u goes from 0 to 1 around the ring, v is given.

@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "draw/draw_context.h"
+#include "draw/placed_faces.h"
 #include "draw/tess_lists.h"
 #include "draw/thinning.h"
 
@@ -21,7 +22,8 @@ bool PointSet::isDrawable(const Vec3f& p) {
 
 void PointSet::clear() {
   count = 0;
-  positions = normals = colours = texTriples = faceNormal = faceFrame = nullptr;
+  positions = normals = colours = texTriples = faceNormal = nullptr;
+  facePlane = nullptr;
   texCoords = nullptr;
   pointColours = nullptr;
   drawable = false;
@@ -56,7 +58,7 @@ void PointSet::loadMesh(const RDDrawContext& context, size_t n, const Vec3f* fro
   load(context, {n, from}, nullptr);
   if (!fromNormals) return;
   if (normals_.size() < n) normals_.resize(n);
-  for (size_t i = 0; i < n; ++i) normals_[i] = context.placement.normalMatrix * fromNormals[i];
+  for (size_t i = 0; i < n; ++i) normals_[i] = normalInView(context.placement, fromNormals[i]);
   normals = normals_.data();
 }
 
@@ -91,29 +93,11 @@ void PointSet::measure(const RDDrawContext& context) {
   }
   if (!drawable) return;
   pixelTolerance = halfPixel(context, box.min.z);
-  const Vec3f size = box.max - box.min;
-  diagonal2_ = dot(size, size);
-  modelTolerance = std::sqrt(diagonal2_ * 1e-12f);
+  modelTolerance = length(box.max - box.min) * 1e-6f;
 }
 
-void PointSet::setFacePlane(const RDDrawContext& context, const Vec3f* normal, const Vec3f* frame) {
-  const Placement& placement = context.placement;
-  faceNormal = faceFrame = nullptr;
-  if (normal) {
-    faceNormal_ = placement.normalMatrix * *normal;
-    faceNormal = &faceNormal_;
-  }
-  if (!frame) return;
-  float smallestRow2 = FLT_MAX;
-  for (const Vec3f& row : placement.rotation.row) smallestRow2 = std::min(smallestRow2, dot(row, row));
-  faceFrame_[0] = placement.toView(frame[0]);
-  for (size_t i = 1; i < 3; ++i) {
-    const Vec3f& axis = frame[i];
-    const float length2 = dot(axis, axis);
-    const float scale = diagonal2_ * length2 > 0.0001f * smallestRow2 ? 1 / length2 : 1;
-    const Vec3f along = placement.toView(frame[0] + axis * scale) - faceFrame_[0];
-    const float along2 = dot(along, along);
-    faceFrame_[i] = along2 > modelTolerance * modelTolerance ? along * (1 / along2) : along;
-  }
-  faceFrame = faceFrame_;
+void PointSet::setFacePlane(const RDDrawContext& context, const Vec3f* normal, const TexturePlaneRecord* plane) {
+  faceNormal = nullptr, facePlane = nullptr;
+  if (normal) faceNormal_ = normalInView(context.placement, *normal), faceNormal = &faceNormal_;
+  if (plane) facePlane_ = planeInView(context.placement, *plane), facePlane = &facePlane_;
 }

@@ -8,6 +8,7 @@
 #include "base/point_array.h"
 #include "base/vec.h"
 #include "draw/project.h"
+#include "draw/texture_plane.h"
 
 struct RDDrawContext;
 struct TessLists;
@@ -23,7 +24,7 @@ class PointSet {
   const Vec3f* texTriples = nullptr;
   const uint8_t* pointColours = nullptr;
   const Vec3f* faceNormal = nullptr;
-  const Vec3f* faceFrame = nullptr;  // origin, u axis, v axis: a texture coordinate is (p - origin) . axis
+  const TexturePlaneRecord* facePlane = nullptr;
 
   FloatBox box;              // of the points that can be drawn; none when there are none
   bool drawable = false;     // whether there are any
@@ -39,7 +40,7 @@ class PointSet {
   void loadMesh(const RDDrawContext& context, size_t n, const Vec3f* from, const Vec3f* fromNormals);
   // Numbered lists, which are in view coordinates.
   void loadLists(const RDDrawContext& context, const TessLists& lists);
-  void setFacePlane(const RDDrawContext& context, const Vec3f* normal, const Vec3f* frame);
+  void setFacePlane(const RDDrawContext& context, const Vec3f* normal, const TexturePlaneRecord* plane);
   // After the positions are there.
   void measure(const RDDrawContext& context);
 
@@ -48,10 +49,10 @@ class PointSet {
   Vec3f* room(size_t n);
 
   bool allDrawable_ = false;
-  float diagonal2_ = 0;
   std::vector<Vec3f> positions_, normals_;
   std::vector<Vec2f> texCoords_;
-  Vec3f faceNormal_, faceFrame_[3];
+  Vec3f faceNormal_;
+  TexturePlaneRecord facePlane_;
 };
 
 // Half a pixel in view units at a depth, but not nearer than the front of the view.

@@ -59,11 +59,9 @@ void RingSet::loadDisc(const RDDrawContext& context, PointSet& points, size_t ri
   discNormal_ = to<float>(normalized(cross(to<double>(axis1), to<double>(axis2))));
   const size_t neighbour = ring ? ring - 1 : starts_.size() > 1;
   if (dot(discNormal_, centres_[neighbour] - centres_[ring]) > 0) discNormal_ = -discNormal_;  // outwards
-  discFrame_[0] = centres_[ring] - axis1 - axis2;
-  discFrame_[1] = axis2 * (0.5f / dot(axis2, axis2));
-  discFrame_[2] = axis1 * (0.5f / dot(axis1, axis1));
+  discPlane_ = planeOver(centres_[ring] - axis1 - axis2, axis2 * 2.0f, axis1 * 2.0f);
   points.faceNormal = &discNormal_;
-  points.faceFrame = discFrame_;
+  points.facePlane = &discPlane_;
 }
 
 void RingSet::addDisc(ClipPath& path, const PointSet& points, bool rims, bool cutEdges) const {

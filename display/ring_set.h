@@ -8,6 +8,7 @@
 
 #include "base/rings.h"
 #include "base/vec.h"
+#include "draw/texture_plane.h"
 
 class ClipPath;
 class PointSet;
@@ -37,5 +38,6 @@ class RingSet {
   std::vector<Vec3f> positions_, normals_;
   std::vector<Vec2f> texCoords_;
   std::vector<Vec3f> centres_, disc_;
-  Vec3f discNormal_, discFrame_[3];
+  Vec3f discNormal_;
+  TexturePlaneRecord discPlane_;
 };

@@ -8,3 +8,6 @@ struct TexturePlaneRecord {
   Vec3f origin, uAxis, vAxis;
 };
 static_assert(sizeof(TexturePlaneRecord) == 9 * sizeof(float));
+
+// The plane of a texture that covers a parallelogram once. Its sides need not be square to each other.
+TexturePlaneRecord planeOver(const Vec3f& corner, const Vec3f& sideU, const Vec3f& sideV);

@@ -2,6 +2,7 @@
 
 #include <list>
 
+#include "draw/placed_faces.h"
 #include "draw/rdglib_d3d.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
@@ -130,11 +131,7 @@ const Vec3f* RDFXImp::inView(size_t count, const Vec3f* points, std::vector<Vec3
 
 const Vec3f* RDFXImp::normalsInView(size_t count, const Vec3f* normals, std::vector<Vec3f>& store) const {
   if (!options.transformPoints || !normals) return normals;
-  const Placement& placement = context_->placement;
   store.resize(count);
-  for (size_t i = 0; i < count; ++i) {
-    store[i] = placement.normalMatrix * normals[i];
-    if (!placement.orthonormal) store[i] = normalized(store[i]);
-  }
+  for (size_t i = 0; i < count; ++i) store[i] = normalInView(context_->placement, normals[i]);
   return store.data();
 }

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "draw/draw_context.h"
+#include "draw/placed_faces.h"
 #include "draw/project.h"
 #include "resources/material.h"
 #include "resources/texture.h"
@@ -50,25 +51,20 @@ bool standUp(TextureMappingState& state, const Placement& placement, const Vec3f
   state.hasPlane = true;
   state.plane = {{}, level, up};
   if (state.objectTransform) return true;
-  const auto inView = [&](const Vec3f& axis) {
-    Vec3f sum;
-    for (size_t k = 0; k < 3; ++k)
-      if (const float size2 = dot(columns[k], columns[k]); size2 > 0) sum += columns[k] * (axis[k] / size2);
-    return sum;
-  };
-  state.plane = {to<float>(placement.originView), inView(level), inView(up)};
+  state.plane = planeInView(placement, state.plane);
   return true;
 }
 
 void setUpSolid(TextureMappingState& state, const Placement& placement, const MappingRecord& record, double scale,
-                const TextureRecord* texture) {
+                const TextureRecord* texture, bool normalsOut) {
   if (state.objectTransform) {
     state.frameOrigin = record.frameOrigin - placement.origin;
   } else {
     state.frameOrigin = placement.rotationD * record.frameOrigin + placement.translation;
-    // Both the axes and the points carry the scale of the element.
-    for (size_t i = 0; i < 3; ++i)
-      state.frameAxes[i] = placement.rotationD * record.frameAxes[i] * (1 / (scale * scale));
+    state.frameAxes = state.frameAxes * state.toElement;
+    state.frameNormals = state.frameNormals * transposed(placement.rotationD);
+    if (!normalsOut && isMirrored(*state.drawContext))
+      for (Vec3d& row : state.frameNormals.row) row = -row;
   }
   // Where the texture repeats, its places are measured near the points: floats cannot tell those of a real-world
   // design.
@@ -96,18 +92,20 @@ void setUp(TextureMappingState& state, const RDDrawContext& context, const Mappi
   state.objectTransform = input.objectTransform;
   if (const TextureRecord* texture = context.fillTexture)
     state.repeats[0] = texture->repeatU, state.repeats[1] = texture->repeatV;
-  state.normalsIn = !input.objectTransform && !input.normalsOut && isMirrored(context);
   state.drawContext = &context;
+  if (!input.objectTransform) state.toElement = offsetsToElement(context.placement);
   static const MappingRecord plain;
   const MappingRecord& record = context.textureMapping ? *context.textureMapping : plain;
   state.kind = oneKind(input.smooth ? record.kind & ~MappingKind::FacePlane : record.kind);
   std::copy(std::begin(record.uvTransform), std::end(record.uvTransform), state.uvTransform);
   std::copy(std::begin(record.frameAxes), std::end(record.frameAxes), state.frameAxes.row);
+  state.frameNormals = state.frameAxes;
   state.frameOrigin = record.frameOrigin;
 
   const Placement& placement = context.placement;
   const double scale = context.unitScale() > 0 ? context.unitScale() : 1;
-  if (state.kind >= MappingKind::Planar) return setUpSolid(state, placement, record, scale, context.fillTexture);
+  if (state.kind >= MappingKind::Planar)
+    return setUpSolid(state, placement, record, scale, context.fillTexture, input.normalsOut);
   if (state.kind & MappingKind::FacePlane) return setUpFacePlane(state, placement);
   if (state.kind & MappingKind::ElementPlane) {
     if (record.standsUp && input.normal && standUp(state, placement, *input.normal)) return;

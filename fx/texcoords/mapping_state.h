@@ -39,11 +39,12 @@ struct MappingInput {
 
 struct TextureMappingState {
   bool objectTransform = false;
-  bool normalsIn = false;  // those of the draw look inwards
   const RDDrawContext* drawContext = nullptr;
+  Mat3d toElement;  // takes offsets between points of the view back into the element
   uint32_t kind = MappingKind::Parametric;
   double uvTransform[6] = {1, 0, 0, 0, 1, 0};  // the last step: u' = a u + b v + c, v' = d u + e v + f
-  Mat3d frameAxes;                             // by rows, in the coordinates of the points
+  Mat3d frameAxes;                             // from offsets between the points into the mapping's frame, by rows
+  Mat3d frameNormals;                          // the same for their normals
   Vec3d frameOrigin;
   Vec3d away;                // from the mapping's own origin to frameOrigin, in the frame
   Vec3d axisScale{1, 1, 1};  // 1 / the size of the frame

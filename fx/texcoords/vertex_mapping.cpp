@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "draw/draw_context.h"
+#include "draw/placed_faces.h"
 
 namespace {
 
@@ -31,21 +32,14 @@ Vec2f mapFlat(const TextureMappingState& state, const Vec3f& place, int side) {
 // A point in the element's own x and y.
 Vec2f inElement(const TextureMappingState& state, const Vec3f& position) {
   if (state.objectTransform) return {position.x, position.y};
-  const Placement& placement = state.drawContext->placement;
-  const Mat3f axes = transposed(placement.rotation);
-  const Vec3f d = position - to<float>(placement.originView);
-  const auto along = [&](const Vec3f& axis) {
-    const float size2 = dot(axis, axis);
-    return size2 > 0 ? dot(axis, d) / size2 : 0;
-  };
-  return {along(axes[0]), along(axes[1])};
+  const Vec3d d = to<double>(position) - state.drawContext->placement.originView;
+  return {float(dot(state.toElement[0], d)), float(dot(state.toElement[1], d))};
 }
 
 Vec2f mapOnFace(const TextureMappingState& state, Vec3f p, Vec3f n) {
   if (state.objectTransform) {
     const Placement& placement = state.drawContext->placement;
-    n = placement.normalMatrix * n;
-    if (!placement.orthonormal) n = normalized(n);
+    n = normalInView(placement, n);
     p = placement.rotation * p;
   }
   // A level line of the face, and the way up it.
@@ -92,7 +86,7 @@ Vec2f transformUv(const TextureMappingState& state, double u, double v) {
 }
 
 Vec3f normalInFrame(const TextureMappingState& state, const Vec3f& normal) {
-  return to<float>(state.frameAxes * to<double>(state.normalsIn ? -normal : normal));
+  return to<float>(state.frameNormals * to<double>(normal));
 }
 
 SolidVertex solidVertex(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal) {

@@ -13,6 +13,7 @@
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
+#include "draw/placed_faces.h"
 #include "draw/thinning.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
@@ -82,8 +83,8 @@ class RegionFill {
       : context_(context),
         region_(region),
         frame_(frame),
-        placedFrame_(frame ? placed(*frame, context.placement) : TexturePlaneRecord()),
-        normal_(normalized(context.placement.normalMatrix * region.normal)),
+        placedFrame_(frame ? planeInView(context.placement, *frame) : TexturePlaneRecord()),
+        normal_(normalInView(context.placement, region.normal)),
         clipped_(context.displayContext->clipPathMode()),
         memory_(context.drawMemory),
         points_(memory_->array<Vec3f>(region.count)) {
@@ -124,7 +125,7 @@ class RegionFill {
     if (clipped_) {
       DisplayContext& display = *context_.displayContext;
       display.setPointArrays(vertexCount, positions, nullptr, nullptr, nullptr);
-      display.setFacePlane(&region_.normal, frame_ ? &frame_->origin : nullptr);
+      display.setFacePlane(&region_.normal, frame_);
       return display.drawIndexedFaces(edges, fill, 3, n, indices);
     }
     if (!fill) return;

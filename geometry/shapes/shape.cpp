@@ -29,7 +29,7 @@ void drawTriangles(RDDrawContext& context, const Shape& shape, bool cutEdges, bo
   const auto frame = fillFrame(context, shape.normal, ring(shape), nullptr);
   if (display.clipPathMode()) {
     display.load(shape.points.first(shape.count));
-    display.setFacePlane(&shape.normal, frame ? &frame->origin : nullptr);
+    display.setFacePlane(&shape.normal, frame ? &*frame : nullptr);
     display.drawIndexedFaces(cutEdges, fill, 3, shape.indexCount, shape.indices);
   } else if (fill && FarParts::reach(context, shape.points.first(shape.count))) {
     TriFaceGroup group{TriFaceGroup::Triangles, uint16_t(shape.indexCount), shape.indices, 0, shape.count - 1};

@@ -96,11 +96,7 @@ TexturePlaneRecord gradientFrame(const GradientFill& gradient, const Vec3f& norm
 }
 
 TexturePlaneRecord ellipseFrame(const Vec3f& centre, const Vec3f& axisA, const Vec3f& axisB) {
-  const auto half = [](const Vec3f& axis) {
-    const float length2 = dot(axis, axis);
-    return length2 > 0 ? axis * (0.5f / length2) : axis;
-  };
-  return {centre - axisA - axisB, half(axisA), half(axisB)};
+  return planeOver(centre - axisA - axisB, axisA * 2.0f, axisB * 2.0f);
 }
 
 std::optional<TexturePlaneRecord> fillFrame(const RDDrawContext& context, const Vec3f& normal,
@@ -109,11 +105,4 @@ std::optional<TexturePlaneRecord> fillFrame(const RDDrawContext& context, const 
   const GradientFill* gradient = context.symbology ? context.symbology->fillWord : nullptr;
   if (gradient && gradient->texture.get() == context.fillTexture) return gradientFrame(*gradient, normal, outline);
   return own ? *own : textureFrame(normal, outline);
-}
-
-TexturePlaneRecord placed(const TexturePlaneRecord& frame, const Placement& placement) {
-  const Mat3f& r = placement.rotation;
-  const Mat3f cofactors{{cross(r[1], r[2]), cross(r[2], r[0]), cross(r[0], r[1])}};
-  const float volume = dot(r[0], cofactors[0]), scale = volume != 0 ? 1 / volume : 1;
-  return {placement.toView(frame.origin), cofactors * frame.uAxis * scale, cofactors * frame.vAxis * scale};
 }

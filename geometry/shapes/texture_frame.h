@@ -7,7 +7,6 @@
 #include "draw/texture_plane.h"
 #include "geometry/curves/curve_chain.h"
 
-struct Placement;
 struct RDDrawContext;
 
 // Along the first edge and across it.
@@ -20,6 +19,3 @@ TexturePlaneRecord ellipseFrame(const Vec3f& centre, const Vec3f& axisA, const V
 // Where the texture or gradient of the current symbology lies; none without one. The area's own frame may be null.
 std::optional<TexturePlaneRecord> fillFrame(const RDDrawContext& context, const Vec3f& normal,
                                             const CurveChain& outline, const TexturePlaneRecord* own);
-
-// The same plane for points in view coordinates.
-TexturePlaneRecord placed(const TexturePlaneRecord& frame, const Placement& placement);

@@ -1,0 +1,9 @@
+// Whether a clip cuts the element that is drawn: where it does not, the element stays whole, also what of it lies in
+// the plane.
+#pragma once
+
+struct ClipPlane;
+struct RDDrawContext;
+
+// Beyond a plane in view coordinates, by more than the tolerance.
+bool reachesBeyond(const RDDrawContext& context, const ClipPlane& plane, double tolerance);
