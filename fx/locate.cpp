@@ -7,6 +7,7 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
+#include "draw/placed_faces.h"
 #include "draw/project.h"
 #include "resources/symbology.h"
 
@@ -110,6 +111,7 @@ bool LocateSink::wideSegment(const Vec3f& a, const Vec3f& b, const ViewMargin& m
   float distancesA[6], distancesB[6];
   const uint32_t codeA = viewBoxOutcode(planes, a, distancesA, margin);
   const uint32_t codeB = viewBoxOutcode(planes, b, distancesB, margin);
+  if (codeA & codeB) return false;
   return !(codeA && codeB && !cutSegment(codeA, distancesA, codeB, distancesB)) && segment(a, b);
 }
 
@@ -182,7 +184,7 @@ void LocateSink::faces(const FaceSet& set) {
     if (beyond) return;
     for (size_t i = 0; set.normals && i < count; ++i) {
       const Vec3f& n = set.normals[indices[i]];
-      normals[i] = options_->transformPoints ? normalized(context_->placement.normalMatrix * n) : n;
+      normals[i] = options_->transformPoints ? normalInView(context_->placement, n) : n;
     }
     polygon(corners, set.normals ? normals : nullptr, count, edges);
   });

@@ -126,6 +126,14 @@ TEST_F(Locate, findsAreasWithTheOutlineThatIsPainted) {
     }
 }
 
+TEST_F(Locate, findsNothingBesideASlantingEdge) {
+  const double corners[] = {54, 24, 0, 32, 46, 0, 10, 24, 0, 32, 2, 0};
+  rd_viewSmooth(scene.view, 0, 1);
+  scene.element(rd_defineMatSymb(red, red, 4, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+  for (const int x : {14, 50})
+    for (const int y : {6, 42}) EXPECT_EQ(find(x, y, 1), nullptr) << x << ' ' << y;
+}
+
 TEST_F(Locate, findsNothingBesideTheFrameOfAViewlet) {
   const double middle[] = {32, 24, 0}, up[] = {0, 0, 1}, in[] = {32, 24}, out[] = {16, 8};
   const float paper[] = {1, 1, 1};
