@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/batch_limits.h"
+#include "base/restore.h"
 #include "geometry/meshes/flatness.h"
 #include "geometry/meshes/smooth_normals.h"
 #include "geometry/meshes/spatial_split.h"
@@ -107,11 +108,12 @@ MeshNeighbours findNeighbours(const MeshTriangles& triangles) {
 }
 
 // Zero for a triangle whose corners lie on a line, as far as can be told.
-std::pmr::vector<Vec3f> findFaceNormals(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions) {
+std::pmr::vector<Vec3f> findFaceNormals(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions,
+                                        bool mirrored) {
   std::pmr::vector<Vec3f> normals(triangles.size() / 3, triangles.get_allocator().resource());
   for (size_t t = 0; t < normals.size(); ++t) {
     const auto at = [&](size_t k) { return positions[triangles[3 * t + k].position]; };
-    const Vec3d a = at(1) - at(0), b = at(2) - at(1), normal = cross(a, b);
+    const Vec3d a = at(1) - at(0), b = at(2) - at(1), normal = mirrored ? cross(b, a) : cross(a, b);
     if (length(normal) > 1e-9 * std::max(dot(a, a), dot(b, b))) normals[t] = to<float>(normalized(normal));
   }
   return normals;
@@ -208,21 +210,31 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
   const auto& positions = arrays.positions;
   if (!input.normals) removeDegenerateTriangles(triangles);
   if (triangles.empty()) return nullptr;
+  arrays.normals = mergeEqual(triangles, &MeshVertex::normal, input.normals);
+  element.setOriginOnce(positions[0]);
+  // Faces meet smoothly or not as they stand in the element: from here on all is in its own space.
+  const Restore origin(element.origin);
+  const Restore hasPlacement(element.hasPlacement);
+  const bool mirrored = element.mirrors();
+  if (element.hasPlacement) {
+    for (Vec3d& n : arrays.normals) n = to<double>(element.toLocalNormal(mirrored ? -n : n));
+    for (Vec3d& p : arrays.positions) p = element.placement * p + element.placementOffset;
+    element.origin = {}, element.hasPlacement = false;
+  }
 
-  const auto faceNormals = findFaceNormals(triangles, positions);
+  const auto faceNormals = findFaceNormals(triangles, positions, mirrored);
   const auto neighbours = findNeighbours(triangles);
-  auto normals = mergeEqual(triangles, &MeshVertex::normal, input.normals);
   const auto plane = std::ranges::find_if(faceNormals, [](const Vec3f& n) { return n != Vec3f(); });
-  const bool flat = plane == faceNormals.end() || isFlat<double>(positions, normals, to<double>(*plane));
+  const bool flat = plane == faceNormals.end() || isFlat<double>(positions, arrays.normals, to<double>(*plane));
   if (!input.normals)
-    normals = generateSmoothNormals(triangles, faceNormals, neighbours, positions.size(), element.cache->smoothCosine);
-  const uint32_t flags = classifyEdges(triangles, faceNormals, neighbours, flat);
-  arrays.normals = std::move(normals);
+    arrays.normals =
+        generateSmoothNormals(triangles, faceNormals, neighbours, positions.size(), element.cache->smoothCosine);
+  const uint32_t flags = classifyEdges(triangles, faceNormals, neighbours, flat) | TriFace::TextureRange |
+                         TriFace::EdgesLater | (mirrored ? TriFace::Mirrored : 0u);
   arrays.texCoords = mergeEqual(triangles, &MeshVertex::texture, input.texCoords);
   arrays.colours = mergeEqual(triangles, &MeshVertex::colour, input.colours);
 
-  element.setOriginOnce(positions[0]);
   TriFaceBuilder builder(memory, triangles.size() / 3);
   addBatches(builder, triangles, arrays);
-  return builder.finish(element, arrays.view(), flags | TriFace::TextureRange | TriFace::EdgesLater);
+  return builder.finish(element, arrays.view(), flags);
 }

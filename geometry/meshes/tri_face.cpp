@@ -53,13 +53,18 @@ void TriFace::draw(RDDrawContext& context) {
                         const Vec2f* uvs = nullptr) {
     const MeshView mesh{edges,       faces,       groupCount, groups,    positions,
                         meshNormals, meshColours, uvs,        meshFlags, adjacency};
-    if (!clipped) return fx.mesh(mesh);
+    const bool unfolds =
+        (clipped || flags & Mirrored) && faces && meshNormals && !uvs && !texture && unfoldsTextures(context);
+    if (!clipped && !unfolds) return fx.mesh(mesh);
     const DrawMemory memory(context.drawMemory);
     size_t count = vertexCount;
-    const bool unfolds = faces && meshNormals && !uvs && !texture && unfoldsTextures(context);
-    const MeshView cut = unfolds ? unfolded(context, mesh, count, *memory) : mesh;
-    display.loadMeshVertices(count, cut.positions, cut.normals, cut.colours, cut.texCoords);
-    display.drawPolygons(edges, faces, cut.groupCount, cut.groups);
+    const MeshView whole = unfolds ? unfolded(context, mesh, flags & Mirrored, count, *memory) : mesh;
+    if (!clipped) {
+      fx.setFloatPair(1 / context.unitScale(), 1 / context.unitScale());
+      return fx.mesh(whole);
+    }
+    display.loadMeshVertices(count, whole.positions, whole.normals, whole.colours, whole.texCoords);
+    display.drawPolygons(edges, faces, whole.groupCount, whole.groups);
   };
 
   if (context.locate.mode & 0x4) {

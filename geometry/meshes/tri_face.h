@@ -25,6 +25,7 @@ struct TriFace : RDGeom {
     NotCurved = 0x100,     // no smooth edge lies between faces at an angle
     FaceStrips = 0x200,    // shares edges with other such meshes of the element
     SomeDisabled = 0x400,  // edge groups are TriFaceGroup::Disabled
+    Mirrored = 0x1000,     // a host would name the corners of its faces the other way round
     EdgesLater = 0x800,    // `adjacency` is gathered when edges or shadows are first drawn: most views need none
   };
   uint32_t flags = 0;

@@ -65,11 +65,11 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   TriFace& mesh = *element.add<TriFace>();  // mostly lies right before its groups: who draws it reads both
   mesh.flags = flags, mesh.home = &pool, mesh.groups = groups;
   takeArrays(mesh, element, arrays);
-  const bool mirrors = element.mirrors();
+  if (element.mirrors()) mesh.flags |= TriFace::Mirrored;
   for (TriFaceGroup group : groups_) {
     group.indices = indices;
     // They still turn counter-clockwise as they are seen from outside.
-    if (const size_t corners = group.kind; mirrors && group.isFaces())
+    if (const size_t corners = group.kind; mesh.flags & TriFace::Mirrored && group.isFaces())
       for (size_t i = 0; i < group.count; i += corners) std::swap(indices[i + 1], indices[i + corners - 1]);
     indices += group.count;
     mesh.groups[mesh.groupCount++] = group;

@@ -12,7 +12,8 @@ bool unfoldsTextures(const RDDrawContext& context) {
   return context.fillTexture && context.textureMapping && !(context.textureMapping->kind & ~byFace);
 }
 
-MeshView unfolded(const RDDrawContext& context, const MeshView& mesh, size_t& vertexCount, VertexArena& memory) {
+MeshView unfolded(const RDDrawContext& context, const MeshView& mesh, bool turnedOver, size_t& vertexCount,
+                  VertexArena& memory) {
   constexpr size_t mostCorners = 65535 / 6 * 6;  // of a group
   const auto trianglesOf = [](const TriFaceGroup& g) -> size_t {
     return g.kind == TriFaceGroup::Quads ? g.count / 4 * 2 : g.isFaces() ? g.count / 3 : 0;
@@ -46,7 +47,7 @@ MeshView unfolded(const RDDrawContext& context, const MeshView& mesh, size_t& ve
       *group++ = given;
       continue;
     }
-    Unfolding unfolding(plain, worldSize ? context.unitScale() : 0);
+    Unfolding unfolding(plain, worldSize ? 1 : 0);
     const bool quads = given.kind == TriFaceGroup::Quads;
     const size_t first = count;
     for (size_t t = 0; t < trianglesOf(given); ++t) {
@@ -54,11 +55,13 @@ MeshView unfolded(const RDDrawContext& context, const MeshView& mesh, size_t& ve
       const size_t second = quads && t % 2 ? 2 : 1;
       const size_t vertices[] = {given.firstVertex + face[0], given.firstVertex + face[second],
                                  given.firstVertex + face[second + 1]};
+      const auto placeOf = [=](size_t k) { return turnedOver && k ? 3 - k : k; };
       SplitCorner triangle[3];
-      for (size_t k = 0; k < 3; ++k) triangle[k].position = mesh.positions[vertices[k]];
+      for (size_t k = 0; k < 3; ++k)
+        triangle[placeOf(k)].position = context.placement.rotation * mesh.positions[vertices[k]];
       unfolding.lay(triangle);
       for (size_t k = 0; k < 3; ++k, ++count) {
-        positions[count] = triangle[k].position, texCoords[count] = triangle[k].texCoord;
+        positions[count] = mesh.positions[vertices[k]], texCoords[count] = triangle[placeOf(k)].texCoord;
         normals[count] = mesh.normals[vertices[k]];
         if (colours) colours[count] = mesh.colours[vertices[k]];
       }
@@ -70,6 +73,7 @@ MeshView unfolded(const RDDrawContext& context, const MeshView& mesh, size_t& ve
   }
   vertexCount = count;
   MeshView result = mesh;
+  result.flags &= ~uint32_t(MeshView::Stored);
   result.groupCount = size_t(group - groups), result.groups = groups;
   result.positions = positions, result.normals = normals, result.colours = colours, result.texCoords = texCoords;
   return result;

@@ -203,6 +203,7 @@ void rd_addSpheroid(RDElement* element, const double* axis, const double* side, 
   Sphere& sphere = *builder->add<Sphere>();
   sphere.centre = builder->toLocal(vec(centre));
   sphere.equatorX = builder->toLocalVector(axes[0]), sphere.equatorY = builder->toLocalVector(axes[1]);
+  if (builder->mirrors()) sphere.equatorY = -sphere.equatorY;  // so that its surface still looks outwards
   sphere.pole = builder->toLocalVector(axes[2]);
   sphere.startAngle = float(band.start), sphere.sweepAngle = float(band.sweep);
   Vec3f reach;

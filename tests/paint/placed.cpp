@@ -1,0 +1,155 @@
+// Elements look the same wherever the transform stands that puts them into their place, and whatever a section takes
+// away beside them.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <vector>
+
+#include "tests/display/definition.h"
+#include "tests/view/scene.h"
+
+namespace {
+
+using Add = std::function<void(RDElement*)>;
+const double up[] = {0, 0, 1}, right[] = {1, 0, 0}, back[] = {0, 1, 0}, middle[] = {50, 50, 2};
+
+const RDMatSymb* textured(uint32_t mapping) {
+  std::vector<uint8_t> texels;
+  for (int i = 0; i < 32 * 32; ++i) texels.insert(texels.end(), {uint8_t(i % 32 * 8), uint8_t(i / 32 * 8), 0});
+  rd_defineTexture(1, nullptr, 32, 32, 0, 2, texels.data());
+  const float full[] = {1, 1, 1};
+  const double size[] = {60, 60, 60};
+  const uint32_t material = mapping + 1;
+  rd_defineFullRenderMaterial(material, full, nullptr, nullptr, 0.7, 0.3, 30, 0, 0, 0, 0, nullptr, 0);
+  rd_defineTextureMapping(material, 1, 0, nullptr, mapping, 0, nullptr, nullptr, nullptr, nullptr, size);
+  return rd_defineFullMatSymb(0, 0xFFFFFF, 1, 0, 0, 0, 0, nullptr, 0, material);
+}
+const RDMatSymb* dashed(bool inWorld) {
+  const float lengths[] = {12, 8};
+  rd_defineLineDashLengths(7, 1, lengths);
+  return rd_defineFullMatSymb(red, red, inWorld ? 0 : 4, 0, inWorld ? 4 : 0, inWorld ? 4 : 0, inWorld, nullptr, 7, 0);
+}
+const RDMatSymb* graded() {
+  const uint32_t colours[] = {red, blue, green};
+  return rd_defineFullMatSymb(0xFF000000, red, 1, 0, 0, 0, 0,
+                              rd_defineGradientFill(0.5, 0, 1, 3, colours, nullptr, nullptr, nullptr), 0, 0);
+}
+
+void addBox(RDElement* e) {
+  double points[24];
+  for (int i = 0; i < 8; ++i)
+    points[3 * i] = 10 + 80 * (i & 1), points[3 * i + 1] = 10 + 80 * (i >> 1 & 1), points[3 * i + 2] = 1 + 9 * (i >> 2);
+  const int32_t faces[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
+  rd_addIndexedPolys(e, 4, 24, faces, nullptr, nullptr, points, nullptr, nullptr, nullptr, 0);
+}
+void addSquare(RDElement* e) {
+  const double corners[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
+  rd_addShape(e, 4, corners, 1);
+}
+void addTerrain(RDElement* e) {
+  std::vector<double> points;
+  for (int i = 0; i < 100; ++i)
+    points.insert(points.end(), {10 + i % 10 * 9.0, 10 + i / 10 * 9.0, 6 + 5 * std::sin(i % 10) * std::cos(i / 10)});
+  rd_addQuadMesh(e, 10, 100, points.data(), nullptr, nullptr);
+}
+
+}  // namespace
+
+TEST(Placed, NothingChangesBesideASection) {
+  const double start = 2, stretch[] = {1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 3, 0, 0, 0, 0, 1},
+               turn[] = {0.8, -0.6, 0, 70, 0.6, 0.8, 0, 5, 0, 0, 1, 0, 0, 0, 0, 1};
+  const struct {
+    const char* name;
+    const RDMatSymb* symbology;
+    Add add;
+  } things[] = {
+      {"terrain", rd_defineMatSymb(0x40A0F0, 0x40A0F0, 1, 0), addTerrain},
+      {"floor in the lowest plane of the section", rd_defineMatSymb(red, red, 1, 0), addSquare},
+      {"texture of each face", textured(4), addBox},
+      {"texture in a frame", textured(8), addBox},
+      {"texture of a solid", textured(0x10), addBox},
+      {"gradient", graded(), addSquare},
+      {"spline", dashed(true),
+       [](RDElement* e) {
+         const double poles[] = {10, 10, 0, 90, 10, 0, 10, 90, 0, 90, 90, 0};
+         rd_addBSpline(e, 4, 0, 4, 0, poles, nullptr, 0, nullptr);
+       }},
+      {"arc", dashed(true), [](RDElement* e) { rd_addArc(e, middle, right, back, 40, 30, 1, 4.5); }},
+      {"ellipse", dashed(false),
+       [&](RDElement* e) { rd_addArcEllipse(e, middle, nullptr, right, back, 40, 30, &start, nullptr, 0); }},
+  };
+  const Definition whole{{{0, 0, 1, 0}}}, cut{{{0, 0, 1, 0}, {-1, 0, 0, -70}}};
+  for (const auto& thing : things) {
+    Scene scene(160, 240);
+    rd_viewSmooth(scene.view, 0, 4 | 8 | 32);
+    RDElement* const e = scene.element(thing.symbology, thing.add);
+    const auto paint = [&](const Definition& section) {
+      rd_resetView(scene.view);
+      rd_defineRootTransform(scene.view, stretch);
+      rd_defineTransClip(scene.view, 1, 0, turn, 0, section.host());
+      rd_pushTransClip(scene.view, 1);
+      rd_assignElementToView(scene.view, e, 0);
+      scene.paint(), rd_paintLast(scene.view, 9, nullptr, nullptr);
+      return scene.picture();
+    };
+    const Picture before = paint(whole), after = paint(cut);
+    size_t left = 0, changed = 0;
+    for (size_t i = 0; i < after.pixels.size(); ++i)
+      if ((after.pixels[i] & 0xFFFFFF) != seenWhite) ++left, changed += after.differsAt(i, before, 40);
+    EXPECT_GT(2 * left, before.pixels.size() - before.count(seenWhite)) << thing.name;
+    EXPECT_LT(10 * changed, left) << thing.name;
+  }
+}
+
+// A transform of the element does what a host does that moves the points.
+TEST(Placed, ElementsLookAsTheyDoWithPointsOfTheirOwn) {
+  const double steep[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 8, 0, 0, 0, 0, 1},
+               mirror[] = {-1, 0, 0, 100, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  const auto roof = [](double x, double height) {
+    return [=](RDElement* e) {
+      double points[18];
+      for (int i = 0; i < 6; ++i)
+        points[3 * i] = std::abs(x - 5 - 45 * (i % 3)), points[3 * i + 1] = 10 + i / 3 * 80,
+                   points[3 * i + 2] = i % 3 == 1 ? height : 0;
+      rd_addQuadMesh(e, 3, 6, points, nullptr, nullptr);
+    };
+  };
+  const auto ball = [](double x) {
+    return [=](RDElement* e) {
+      const double centre[] = {x, 50, 0};
+      rd_addSphere(e, up, right, centre, 40, nullptr, nullptr);
+    };
+  };
+  const auto poster = [](double x, double width) {
+    return [=](RDElement* e) {
+      const double corners[] = {x, 10, 0, x + width, 10, 0, x + width, 90, 0, x, 90, 0};
+      rd_addPolys(e, 4, 0, nullptr, 4, corners, nullptr, nullptr, nullptr);
+    };
+  };
+  const RDMatSymb* const plain = rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0);
+  const struct {
+    const char* name;
+    const RDMatSymb* symbology;
+    const double* transform;
+    Add own, given;
+  } things[] = {{"steep roof", plain, steep, roof(0, 80), roof(0, 10)},
+                {"mirrored roof", plain, mirror, roof(100, 80), roof(0, 80)},
+                {"mirrored poster", textured(0), mirror, poster(90, -70), poster(10, 70)},
+                {"mirrored ball", textured(0x10), mirror, ball(45), ball(55)}};
+  for (const auto& thing : things) {
+    Picture seen[2];
+    for (const bool placed : {false, true}) {
+      Scene scene(100, 100);
+      const float bright[] = {1, 1, 1};
+      const double ahead[] = {1, 0, 1};
+      rd_viewSmooth(scene.view, 0, 4 | 8 | 32), rd_addSolarLight(scene.view, bright, ahead);
+      RDElement* const e = rd_beginElement(scene.cache, 1, placed ? thing.transform : nullptr);
+      rd_setElemMatSymb(e, thing.symbology), (placed ? thing.given : thing.own)(e), rd_endElement(e);
+      rd_assignElementToView(scene.view, e, 0);
+      seen[placed] = scene.paint();
+    }
+    EXPECT_GT(seen[0].pixels.size() - seen[0].count(seenWhite), 3000u) << thing.name;
+    EXPECT_LT(seen[0].differences(seen[1], 8), 50u) << thing.name;
+  }
+}
