@@ -35,7 +35,7 @@ void DeviceGlib::limitTo(const d3d::ClipAreas::Area& area, gpu::DepthStencil& dr
 }
 
 void DeviceGlib::completePicture() {
-  finishDraws();
+  finishDraws(false);
   areas_.hide([this](const auto& shown, ClipMark mark) { markArea(shown, mark); });
 }
 

@@ -99,7 +99,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
   layer_ = 0;
-  levels_.clear(), farthest_ = 1;
+  levels_.clear();
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
   resetPasses(), areas_.reset(), lastAreas_.clear();
@@ -156,8 +156,9 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   placedLights_ = {};
 }
 
+// Their glass may lie behind lines.
 void DeviceGlib::beginLaterPasses() {
-  for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letGlassPass();
+  if (lineGroups_) finishDraws();
 }
 
 // Lines lie behind what comes now, as far as that hides them.
@@ -304,9 +305,8 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
     style.material = FaceStyle::Shadowed;
   kind.litBlend = style.material && kind.blend != gpu::Blend::Off;
   enter(kind.pass);
-  // Depths alone are those of a fill that was painted without them, so that its outline would lie over it. What comes
-  // later may lie behind the lines, as in later passes.
-  if (lineGroups_ && !kind.colour) beginLaterPasses(), finishDraws();
+  // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
+  if (lineGroups_ && !kind.colour) finishDraws();
   return {kind, style};
 }
 
@@ -360,13 +360,10 @@ void DeviceGlib::flushFaces() {
 
 void DeviceGlib::paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
   if (faces.empty()) return;
-  if (kind.pass == d3d::Pass::InOrder) {
-    farthest_ = std::min(farthest_, viewOf(kind).depthOf(faces.low().z));
-    if (lineGroups_) {
-      if (joinLines(kind, faces)) return;
-      // Those beside the faces go on waiting for what may still lie behind them.
-      if (linesMeet(kind, faces)) letPass(farthest_), flushLines();
-    }
+  if (kind.pass == d3d::Pass::InOrder && lineGroups_) {
+    if (joinLines(kind, faces)) return;
+    // Those beside the faces go on waiting for what may still lie behind them.
+    if (linesMeet(kind, faces)) flushLines(true);
   }
   const std::span<const uint16_t> indices = faces.indices();
   const uint64_t pixels = faces.cover(viewOf(kind));

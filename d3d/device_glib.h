@@ -85,7 +85,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // All faces that were drawn are in the picture afterwards,
   virtual void finishFaces() { flushFaces(); }
   // and all else, too: no faces come that its lines are tested with.
-  void finishDraws() { finishFaces(), flushLines(); }
+  void finishDraws(bool more = true) { finishFaces(), flushLines(more); }
 
   void limitTo(const d3d::ClipAreas::Area& area, gpu::DepthStencil& draw) override;
   // All that was drawn is in the picture, and no area is marked: it can be cleared, kept and put back.
@@ -93,8 +93,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
 
   // Paints the faces that were gathered.
   void flushFaces();
-  // Paints the lines, which wait for the faces.
-  void flushLines();
+  // Paints the lines, which wait for the faces. Where `more` comes in this picture, it may lie behind them.
+  void flushLines(bool more);
   // Leaves the depth of see-through lines, which hide what shows through behind them: `faces`, where that waits.
   void hideBehindLines(gpu::Texture* faces);
   // Marks in the stencil that something waits for.
@@ -138,8 +138,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void joinGroups(std::span<LineGroup> groups);
   // What is drawn from now on belongs to this pass.
   void enter(d3d::Pass pass);
-  // Faces may come after the lines that wait, and lie as far back as this: they are to go on under soft edges.
-  void letPass(float depth);
   // Where strokes go that look like this, or in the present state.
   d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test);
   d3d::Strokes& strokesNow(d3d::LineTest test);
@@ -165,7 +163,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
     const gpu::Texture *picture = nullptr, *lines = nullptr;
   };
   void paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
-             const AskedDepths& asked);
+             const AskedDepths& asked, bool more);
   // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
   const gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
 
@@ -235,7 +233,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;      // in use
   std::vector<float> levels_;  // of lines that wait, in order
-  float farthest_ = 1;         // depth of the faces that came so far, in their order
   std::vector<Vec3f> listed_;
   d3d::FaceBatch over_;  // faces on their way to the lines
 

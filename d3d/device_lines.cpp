@@ -19,10 +19,6 @@ void DeviceGlib::enter(d3d::Pass pass) {
   pass_ = pass;
 }
 
-void DeviceGlib::letPass(float depth) {
-  for (LineGroup& group : std::span(lines_).first(lineGroups_)) group.strokes.letPass(depth);
-}
-
 std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transform) {
   if (points.empty()) return {};
   Vec3f low, high;
@@ -66,7 +62,7 @@ bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBat
   add(over_);
   if (over_.empty() || (over_.indices().size() <= few && joinLines(kind, over_))) return true;
   if (!linesMeet(kind, over_)) return false;
-  letPass(0), finishDraws();
+  finishDraws();
   kind.pass = d3d::Pass::InOrder;  // for others may come by turns with lines
   return paintFaces(kind, over_), true;
 }
@@ -172,7 +168,7 @@ void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
   }
 }
 
-void DeviceGlib::flushLines() {
+void DeviceGlib::flushLines(bool more) {
   const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
   joinGroups(groups);
   const AtExit clear([&] {
@@ -190,7 +186,7 @@ void DeviceGlib::flushLines() {
     for (LineGroup& group : groups) {
       const bool ordered = lines && isOrdered(group);
       if ((group.test == Hidden) == (now == Hidden) && (now != Behind || ordered))
-        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines});
+        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines}, more);
     }
 }
 
@@ -213,7 +209,7 @@ const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
     draw.targets.depth = depths;
     draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
     draw.blend = gpu::Blend::NoColour;
-    group.strokes.draw(*device_, draw, d3d::LineTest::Middle, projections_[group.kind.projection].view, endOfPage());
+    group.strokes.draw(*device_, draw, d3d::LineTest::Middle, false, viewOf(group.kind), endOfPage());
   }
   return depths;
 }
@@ -229,12 +225,12 @@ void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
     if (group.kind.pass != d3d::Pass::Glass || group.test != d3d::LineTest::ByDepth) continue;
     d3d::DrawKind kind = group.kind;
     kind.colour = false, kind.blend = gpu::Blend::Off, kind.depth.write = true;
-    paint(group, group.test, kind, faces, {});
+    paint(group, group.test, kind, faces, {}, true);
   }
 }
 
 void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
-                       const AskedDepths& asked) {
+                       const AskedDepths& asked, bool more) {
   if (!frame_ || group.strokes.empty()) return;
   gpu::DepthStencil depth = kind.depth;
   limitTo(kind.area, depth);
@@ -243,7 +239,7 @@ void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind
   draw.depth = depth, draw.blend = kind.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
-  group.strokes.draw(*device_, draw, test, projections_[kind.projection].view, endOfPage());
+  group.strokes.draw(*device_, draw, test, more, viewOf(kind), endOfPage());
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

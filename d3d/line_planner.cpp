@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "draw/glyph_run.h"
 #include "draw/pass_state.h"
 #include "kelvor/rdkelvor.h"
 
@@ -80,6 +81,8 @@ void LinePlanner::points(const PassState& state, const PointArray& points, const
 void LinePlanner::glyphs(const PassState& state, const GlyphRun& run, DepthOfLines depth, Strokes& out) {
   begin(state, depth, out);
   coloured_ = false;
+  const LineMiddle middle = run.shapes.empty() ? LineMiddle() : run.shapes[0]->middle;
+  areLines_ = middle.reach > 0, isEven_ = middle.isEven;
   kelvor_->drawGlyphs(run);
 }
 
@@ -179,38 +182,41 @@ void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor:
                           rampOf(s) | (disc.hard ? uint32_t(Strokes::Hard) : 0), colourOf(s, p.diffuse)});
 }
 
+// Most of what lies around a line on a slant is empty: a strip ends where it would hold more empty pixels than a record
+// of its own takes.
 void LinePlanner::mask(const KelvorDrawState& s, const kelvor::Mask& m) {
-  constexpr int high = 16;
-  constexpr size_t small = 1024;
-  const size_t pitch = kelvor::Mask::pitch(m.width);
-  if (m.height <= high || pitch * size_t(m.height) <= small) return addMask(s, m);
-  // Most of what lies around a line on a slant is empty: strips are hardly wider than what they cover.
-  for (int top = 0; top < m.height; top += high) {
-    const int height = std::min(m.height - top, high);
-    const uint8_t* const rows = m.rows + pitch * size_t(top);
-    size_t left = pitch, right = 0;  // whole words
-    for (const uint8_t* row = rows; row < rows + pitch * size_t(height); row += pitch) {
-      const auto isEmpty = [row](size_t at) {
-        uint32_t word;
-        std::memcpy(&word, row + at, sizeof word);
-        return word == 0;
-      };
-      size_t from = 0, to = pitch;
-      while (from < left && isEmpty(from)) from += 4;
-      while (to > right && isEmpty(to - 4)) to -= 4;
-      left = from, right = to;
-    }
-    if (left >= right) continue;
+  constexpr int record = sizeof(Strokes::Mask);
+  const int pitch = int(kelvor::Mask::pitch(m.width));
+  // Cut, lines with one middle on uneven ground would no longer be equally deep.
+  if (pitch * m.height <= record || (m.middle && !isEven_)) return addMask(s, m);
+  kelvor::Mask::Columns columns{pitch, 0};
+  int top = 0, bottom = 0, covered = 0;
+  const auto finish = [&] {
+    if (!covered) return;
     strip_.clear();
-    for (const uint8_t* row = rows; row < rows + pitch * size_t(height); row += pitch)
-      strip_.insert(strip_.end(), row + left, row + right);
+    for (int y = top; y < bottom; ++y)
+      strip_.insert(strip_.end(), m.rows + y * pitch + columns.from, m.rows + y * pitch + columns.end);
     kelvor::Mask strip = m;
     strip.rows = strip_.data();
-    strip.left += int(left), strip.top += top;
-    strip.width = std::min(m.width, int(right)) - int(left), strip.height = height;
-    strip.z += m.dzdx * float(left) + m.dzdy * float(top);
+    strip.left += columns.from, strip.top += top;
+    strip.width = columns.end - columns.from, strip.height = bottom - top;
+    strip.z += m.dzdx * float(columns.from) + m.dzdy * float(top);
     addMask(s, strip);
+  };
+  for (int y = 0; y < m.height; ++y) {
+    const kelvor::Mask::Columns row = kelvor::Mask::coveredOf(m.rows + y * pitch, pitch);
+    if (row.from >= row.end) continue;
+    const kelvor::Mask::Columns both{std::min(columns.from, row.from), std::max(columns.end, row.end)};
+    const int more = row.end - row.from, empty = (both.end - both.from) * (y + 1 - top) - covered - more;
+    if (covered && empty <= record) {
+      columns = both, covered += more;
+    } else {
+      finish();
+      columns = row, covered = more, top = y;
+    }
+    bottom = y + 1;
   }
+  finish();
 }
 
 void LinePlanner::addMask(const KelvorDrawState& s, const kelvor::Mask& m) {
@@ -222,7 +228,7 @@ void LinePlanner::addMask(const KelvorDrawState& s, const kelvor::Mask& m) {
              depth_(m.z),
              depth_.scale * m.dzdx,
              depth_.scale * m.dzdy,
-             rampOf(s),
+             rampOf(s) | (areLines_ ? uint32_t(Strokes::Line) : 0),
              colourOf(s, nullptr),
              uint32_t(kelvor::Mask::pitch(m.width) / 4),
              {from.x + shift_.x, from.y + shift_.y, depth_(from.z), to.x + shift_.x, to.y + shift_.y, depth_(to.z)}},

@@ -56,6 +56,7 @@ class LinePlanner final : kelvor::LineReceiver {
   DepthOfLines depth_;
   Strokes* out_ = nullptr;
   bool opaque_ = false, coloured_ = false;
+  bool areLines_ = false, isEven_ = false;  // characters that are drawn, and their middles
   std::vector<Vec3f> widened_;
   std::vector<uint8_t> strip_;
   std::optional<gpu::Area> scissor_;

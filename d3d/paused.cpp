@@ -6,7 +6,6 @@ struct DeviceGlib::Paused final : PausedLines {
   std::vector<LineGroup> lines;
   std::vector<Projection> projections;  // theirs
   std::vector<float> levels;
-  float farthest = 1;
   d3d::Pass pass = d3d::Pass::Solid;  // in which they came
   Margin margin;
 };
@@ -17,7 +16,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   auto paused = std::make_unique<Paused>();
   paused->lines.assign(lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_));
   for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.kind.projection]);
-  paused->levels = levels_, paused->farthest = farthest_;
+  paused->levels = levels_;
   paused->pass = pass_;
 
   const size_t groups = std::exchange(lineGroups_, 0);
@@ -40,7 +39,7 @@ void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
     paused->lines[i].kind.projection = projectionOf(p.view, p.inverse);
   }
   lines_ = std::move(paused->lines), lineGroups_ = lines_.size();
-  levels_ = std::move(paused->levels), farthest_ = paused->farthest;
+  levels_ = std::move(paused->levels);
   pass_ = paused->pass;
   margin_ = std::move(paused->margin);
   if (lineGroups_) wait();

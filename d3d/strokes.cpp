@@ -115,10 +115,7 @@ void Strokes::append(const Strokes& later) {
   for (const uint32_t stroke : later.order_) order_.push_back(stroke + begin);
   if (later.has_.alike != has_.alike) has_.alike = Alike::None;
   has_.characters |= later.has_.characters, has_.faces |= later.has_.faces, has_.softLines |= later.has_.softLines;
-  has_.slopingFaces |= later.has_.slopingFaces;
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
-  has_.nearest = std::max(has_.nearest, later.has_.nearest), next_ = std::min(next_, later.next_);
-  glassComes_ |= later.glassComes_;
 }
 
 uint64_t Strokes::coverOf(uint32_t stroke, const View& view) const {
@@ -148,7 +145,7 @@ Reach Strokes::reachOver(const Mask& slope, uint32_t stroke, const View& view) c
   const float x = slope.dzdx, y = slope.dzdy;
   Reach r = reachOf(stroke, view);
   if (x == 0 && y == 0) return r;
-  if (isSoft(stroke)) {
+  if (isCharacter(stroke)) {
     constexpr float rounding = 0x1p-17f;
     const Mask m = recordOf<Mask>(stroke);
     const float z = m.z - x * float(m.x) - y * float(m.y);
@@ -210,7 +207,7 @@ float Strokes::levelOf(uint32_t stroke, const View& view) const {
   }
 }
 
-void Strokes::sortByDepth(const View& view) {
+size_t Strokes::sortByDepth(const View& view) {
   struct Placed {
     uint32_t run;  // of things that may swap, or one that may not
     float level;
@@ -258,17 +255,22 @@ void Strokes::sortByDepth(const View& view) {
     }
     words_ = std::move(words);
   }
-  while (loose_ && placed[loose_ - 1].level == slopingLine) --loose_;
+  size_t loose = placed.size();
+  while (loose && placed[loose - 1].level == slopingLine) --loose;
+  return loose;
 }
 
-void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view, Vec2<int32_t> pageEnd) {
-  const bool keepsNearest = test == LineTest::ByDepth && draw.depth.write &&
-                            !(draw.depth.stencil && draw.depth.writeMask) &&
-                            draw.depth.compare == gpu::Compare::GreaterEqual;
-  opens_ = keepsNearest && has_.softLines && has_.nearest > next_ + samePlane;
-  const bool inOrder = has_.faces || opens_;
-  loose_ = has_.space && !inOrder && draw.depth.test ? 0 : order_.size();
-  if (inOrder && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over) sortByDepth(view);
+void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
+                   Vec2<int32_t> pageEnd) {
+  const bool marks = draw.depth.stencil && draw.depth.writeMask, byDepth = test == LineTest::ByDepth;
+  Task task{test, draw.targets.colours[0].texture != nullptr, draw.depth.write && !marks, more, order_.size()};
+  const bool keepsNearest = task.hides && draw.depth.compare == gpu::Compare::GreaterEqual;
+  if (byDepth) {
+    task.more &= keepsNearest;
+    const bool inLayers = has_.faces || (task.more && !has_.slopes);
+    if (!inLayers && has_.space && draw.depth.test) task.loose = 0;
+    if (inLayers && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over) task.loose = sortByDepth(view);
+  }
 
   // Each takes two triangles. The records of so many fit into what any shader can read.
   const size_t together = std::clamp<size_t>(device.portion() / 2, 1, 0x10000 / 4);  // so that indices reach them all
@@ -277,134 +279,45 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, co
     part.pixels = 0;
     for (to = from; to < order_.size() && to - from < together && part.pixels < device.portionPixels(); ++to)
       part.pixels += coverOf(order_[to], view);
-    drawPortion(device, part, test, view, pageEnd, from, to);
+    drawPortion(device, part, task, view, pageEnd, from, to);
     device.flushPortion();
   }
 }
 
-void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, Vec2<int32_t> pageEnd,
-                          size_t first, size_t last) {
+void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task, const View& view,
+                          Vec2<int32_t> pageEnd, size_t first, size_t last) {
+  const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
+  const Plan plan = this->plan(task, first, last, view, {picture.width, picture.height});
   const size_t begin = placeOf(order_[first]), end = last < order_.size() ? placeOf(order_[last]) : words_.size();
   const size_t records = (end - begin) * sizeof words_[0], count = last - first;
-  const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
-  draw.records = device.room(records + 2 * count * sizeof order_[0]);  // in order, then kind by kind
-  if (!draw.records.data) return;
+  draw.records = device.room(records + plan.order.size() * sizeof plan.order[0]);
+  draw.indices = device.room(6 * count * sizeof(uint16_t));
+  if (!draw.records.data || !draw.indices.data) return;
   std::memcpy(draw.records.data, &words_[begin], records);
-  auto* const order = reinterpret_cast<uint32_t*>(draw.records.data + records);
-  const auto uploaded = [&](uint32_t stroke) { return stroke - uint32_t(begin); };
-  std::transform(order_.begin() + ptrdiff_t(first), order_.begin() + ptrdiff_t(last), order, uploaded);
-  const auto use = [&](gpu::Draw& part, Part pixels, Alike alike = Alike::None) {
-    part.vertex = &vertexShaders[8 * size_t(pixels) + 32 * size_t(alike)];
-    part.pixel = &pixelShaders[size_t(test) + 8 * size_t(pixels) + 32 * size_t(alike)];
-  };
-  use(draw, Part::All);
-
+  std::ranges::transform(plan.order, reinterpret_cast<uint32_t*>(draw.records.data + records),
+                         [begin](uint32_t stroke) { return stroke - uint32_t(begin); });
   // The four corners of each stroke, for two triangles.
-  draw.indices = device.room(6 * (last - first) * sizeof(uint16_t));
-  if (!draw.indices.data) return;
-  for (size_t i = 0; i < last - first; ++i) {
+  for (size_t i = 0; i < count; ++i) {
     const auto c = uint16_t(4 * i);
     const uint16_t corners[] = {c, uint16_t(c + 1), uint16_t(c + 2), c, uint16_t(c + 2), uint16_t(c + 3)};
     std::memcpy(draw.indices.data + i * sizeof corners, corners, sizeof corners);
   }
 
-  const auto drawAt = [&](size_t place, size_t strokes, gpu::Draw part) {
-    const int32_t constants[] = {int32_t(end - begin + place), 0, pageEnd.x, pageEnd.y};
-    part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * strokes);
-    if (!part.constants[1].data) return;
-    std::memcpy(part.constants[1].data, constants, sizeof constants);
-    device.draw(part);
-  };
-  const auto drawPart = [&](size_t from, size_t to, const gpu::Draw& part) { drawAt(from - first, to - from, part); };
-  // Many faces one after the other take less time alone. Few draws are enough for those at both ends.
-  const auto drawInOrder = [&](size_t from, size_t to) {
-    constexpr size_t few = 16, many = 500;
-    for (size_t i = from, next; i < to; i = std::max(i + 1, next)) {
-      for (next = i; next < to && order_[next] >> 29 == Face::kind;) ++next;
-      if (next - i < (i == from || next == to ? few : many)) continue;
-      if (from < i) drawPart(from, i, draw);
-      gpu::Draw faces = draw;
-      const bool opaque = std::all_of(order_.begin() + ptrdiff_t(i), order_.begin() + ptrdiff_t(next),
-                                      [this](uint32_t stroke) { return maySwap(stroke); });
-      if (opaque && draw.blend == gpu::Blend::Over) faces.blend = gpu::Blend::Off;
-      use(faces, Part::All, Alike::Faces), drawPart(i, next, faces);
-      from = next;
-    }
-    if (from < to) drawPart(from, to, draw);
-  };
-  // Marks can be made only once.
-  const bool once = !draw.depth.write || (draw.depth.stencil && draw.depth.writeMask);
-  gpu::Draw depths = draw;
-  depths.blend = gpu::Blend::NoColour, use(depths, Part::Depth);
-  if (test != LineTest::ByDepth) {
-    const bool opens = has_.softLines && (next_ < 1 || glassComes_);
-    if (once || !opens || draw.blend == gpu::Blend::NoColour) return drawPart(first, last, draw);
-    draw.depth.write = false;  // soft edges hide nothing that comes later
-    return drawPart(first, last, draw), drawPart(first, last, depths);
+  const gpu::Blend blend = draw.blend;
+  const bool write = draw.depth.write;
+  for (const Step& step : plan.steps) {
+    const size_t shaders = 8 * size_t(step.part) + 32 * size_t(step.alike);
+    draw.vertex = &vertexShaders[shaders], draw.pixel = &pixelShaders[size_t(task.test) + shaders];
+    draw.depth.write = write && step.hides;
+    draw.blend = step.part == Part::Depth && task.colours   ? gpu::Blend::NoColour
+                 : step.covers && blend == gpu::Blend::Over ? gpu::Blend::Off
+                                                            : blend;
+    const int32_t constants[] = {int32_t(end - begin + step.from), 0, pageEnd.x, pageEnd.y};
+    draw.constants[1] = device.room(sizeof constants), draw.count = uint32_t(6 * (step.to - step.from));
+    if (!draw.constants[1].data) return;
+    std::memcpy(draw.constants[1].data, constants, sizeof constants);
+    device.draw(draw);
   }
-  if (once) return drawInOrder(first, last);
-  // Where lines may cross at different depths, soft edges come last, and leave the depth as it was: so they hide
-  // nothing, and lie over what is behind them.
-  const auto drawLines = [&](size_t from, size_t to) {
-    const size_t loose = has_.softLines ? std::clamp(loose_, from, to) : to;
-    drawInOrder(from, loose);
-    if (loose == to) return;
-    from = loose;
-    gpu::Draw part = draw;
-    use(part, Part::Deep, has_.alike), drawPart(from, to, part);
-    if (!draw.targets.colours[0].texture) return;  // what shows through is hidden by no more
-    part.depth.write = false, use(part, Part::Soft, has_.alike), drawPart(from, to, part);
-    part = depths, use(part, Part::Depth, has_.alike);
-    const bool glass = glassComes_ && has_.softLines && has_.alike != Alike::Pieces;
-    if (opens_ || glass) drawPart(from, to, part);  // so that no later area breaks thin ones into dashes
-  };
-  if (!has_.characters && !opens_)
-    return draw.blend == gpu::Blend::NoColour ? drawPart(first, last, depths) : drawLines(first, last);
-  if (draw.blend == gpu::Blend::NoColour) return drawPart(first, last, depths);
-
-  // Characters come without their depths, then those follow: as long as nothing has to go behind one of them. So do
-  // lines before faces behind them that have a draw of their own.
-  const auto isOpen = [&](size_t i) {
-    if (isSoft(order_[i])) return true;
-    return opens_ && i < loose_ && order_[i] >> 29 != Face::kind && levelOf(order_[i], view) > next_ + samePlane;
-  };
-  gpu::Draw colours = draw;
-  colours.depth.write = false;
-  if (!has_.faces && !has_.characters) use(colours, Part::All, has_.alike), use(depths, Part::Depth, has_.alike);
-  // Of depths the order does not matter: many take less time kind by kind.
-  const auto drawDepths = [&](size_t from, size_t to) {
-    constexpr size_t many = 500;
-    if (to - from < many) return drawPart(from, to, depths);
-    constexpr Alike alike[] = {Alike::Thin, Alike::Pieces, Alike::None, Alike::Faces, Alike::None};
-    size_t place = count + from - first;
-    for (uint32_t kind = 0; kind < std::size(alike); ++kind) {
-      const size_t begins = place;
-      for (size_t i = from; i < to; ++i)
-        if (order_[i] >> 29 == kind) order[place++] = uploaded(order_[i]);
-      gpu::Draw part = depths;
-      use(part, Part::Depth, alike[kind]);
-      if (place > begins) drawAt(begins, place - begins, part);
-    }
-  };
-  size_t from = first;
-  bool soft = false;
-  Mask slope{};
-  const auto finish = [&](size_t to) {
-    if (from == to) return;
-    soft ? drawPart(from, to, colours), drawDepths(from, to) : drawLines(from, to);
-    from = to;
-  };
-  for (size_t i = first; i < last; ++i) {
-    const bool begins = !soft && isOpen(i);
-    if (!soft && !begins) continue;
-    if (!begins && grid_.add(reachOver(slope, order_[i], view))) continue;
-    finish(i);
-    soft = isOpen(i);
-    if (!soft) continue;
-    slope = isSoft(order_[i]) ? recordOf<Mask>(order_[i]) : Mask{};
-    grid_.begin(picture.width, picture.height), grid_.add(reachOver(slope, order_[i], view));
-  }
-  finish(last);
 }
 
 }  // namespace d3d

@@ -32,6 +32,7 @@ class Strokes {
     Whole = 32,
     Hard = 64,
     Joint = 128,
+    Line = 256,  // what a mask belongs to, in place of a character
     Darkens = 4096
   };
 
@@ -61,27 +62,19 @@ class Strokes {
     float x[4], y[4], z[4];  // in view coordinates; the last corner of a triangle comes twice
     uint32_t colours[4];
   };
-  // A character, or a part of a stroke: how much it covers of each of its pixels follows, a byte each.
+  // A character, or a part of a finished line: how much it covers of each of its pixels follows, a byte each.
   struct Mask {
     static constexpr uint32_t kind = 4;
     int32_t x, y, width, height;
     float z, dzdx, dzdy;            // of the first pixel: the depth, and how it changes
     uint32_t flags, colour, pitch;  // from row to row, in words
-    float middle[6];                // of a stroke: from, to
+    float middle[6];                // of a line: from, to
   };
 
   bool empty() const { return order_.empty(); }
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
-  void clear() {
-    words_.clear(), order_.clear(), has_ = {}, pile_.forget(), next_ = 1, glassComes_ = false;
-    around_ = nowhere, measured_ = 0;
-  }
-  // What comes after them may lie as far back as this, and goes on under soft edges.
-  void letPass(float depth) { next_ = std::min(next_, depth); }
-  // So does glass, wherever it lies. Only where all lies in layers along the screen, as in plans, lines may come without
-  // their depths, and change no other.
-  void letGlassPass() { has_.slopes || has_.slopingFaces ? void(glassComes_ = true) : letPass(0); }
+  void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0; }
   template <class Stroke>
   void add(const Stroke& stroke) {
     if (Stroke::kind != Piece::kind) pile_.forget();
@@ -112,18 +105,42 @@ class Strokes {
   // Whether lines have several colours, which tell what of them comes first.
   bool differ() const;
 
-  // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
-  // size of its targets, and that of lines at texture 1. From column `pageEnd.x` and row `pageEnd.y` on nothing is
-  // painted. `view` is that of the faces.
-  void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view, Vec2<int32_t> pageEnd);
-
- private:
-  static constexpr float samePlane = 0x1p-20f;  // so far its depths differ by rounding
-  // What a draw has of its strokes: all, the pixels that take the depth, soft edges, which leave it as it was, or
+  // What a step has of its strokes: all, the pixels that take the depth, soft edges, which leave it as it was, or
   // depths without colours.
   enum class Part : uint32_t { All, Deep, Soft, Depth };
   // Strokes of one kind have shaders of their own, to which it takes less time to tell what they need.
   enum class Alike : uint32_t { None, Solid, Thin, Pieces, Faces };
+  struct Step {
+    size_t from, to;  // in the plan's order
+    Part part = Part::All;
+    Alike alike = Alike::None;
+    bool hides = true;    // what comes later behind it; else it leaves the depth as it was
+    bool covers = false;  // nothing shows through, so there is nothing to blend
+    bool operator==(const Step&) const = default;
+  };
+  struct Plan {
+    std::vector<uint32_t> order;  // the strokes as they came, then some once more
+    std::vector<Step> steps;
+  };
+  // What a draw asks of them.
+  struct Task {
+    LineTest test = LineTest::ByDepth;
+    bool colours = true;        // else depths alone
+    bool hides = true;          // they leave depths, in as many steps as it takes: marks can be made only once
+    bool more = false;          // comes later, maybe behind them: it goes on under soft edges
+    size_t loose = ~size_t(0);  // from this one on they may cross at different depths
+  };
+  // The steps in which some of them are drawn, so that soft edges lie over what is behind them and hide nothing.
+  Plan plan(const Task& task, size_t first, size_t last, const View& view, Vec2<int32_t> picture) const;
+
+  // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
+  // size of its targets, and that of lines at texture 1. From column `pageEnd.x` and row `pageEnd.y` on nothing is
+  // painted. `view` is that of the faces. Where `more` comes in the same picture, it may lie behind them.
+  void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
+            Vec2<int32_t> pageEnd);
+
+ private:
+  static constexpr float samePlane = 0x1p-20f;  // so far its depths differ by rounding
 
   void note(const Thin& t) {
     noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0);
@@ -133,27 +150,28 @@ class Strokes {
     noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], slopes);
   }
   void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false); }
-  void note(const Face& f) {
-    has_.faces = true, has_.slopingFaces |= f.z[0] != f.z[1] || f.z[0] != f.z[2] || f.z[0] != f.z[3];
+  void note(const Face&) { has_.faces = true; }
+  void note(const Mask& m) {
+    m.flags& Line ? noteLine(Alike::None, true, m.z, m.dzdx != 0 || m.dzdy != 0) : void(has_.characters = true);
   }
-  void note(const Mask&) { has_.characters = true; }
   void noteLine(Alike kind, bool soft, float z, bool slopes) {
     if (order_.empty()) has_.alike = kind, has_.level = z;
     const auto isThin = [](Alike a) { return a == Alike::Solid || a == Alike::Thin; };
     if (kind != has_.alike) has_.alike = isThin(kind) && isThin(has_.alike) ? Alike::Thin : Alike::None;
-    has_.softLines |= soft, has_.nearest = std::max(has_.nearest, z);
+    has_.softLines |= soft;
     has_.slopes |= slopes, has_.space |= slopes || z != has_.level;
   }
 
   // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
-  // hide nothing. Lines that slope may lie before and behind the same thing: they come last.
-  void sortByDepth(const View& view);
+  // hide nothing. Lines that slope may lie before and behind the same thing: they come last, from the answer on.
+  size_t sortByDepth(const View& view);
   // The depth of what lies in a plane along the screen; before or behind all of them for what does not.
   float levelOf(uint32_t stroke, const View& view) const;
-  void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, Vec2<int32_t> pageEnd,
+  void drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task, const View& view, Vec2<int32_t> pageEnd,
                    size_t first, size_t last);
-  // What comes behind a character goes on under its soft edges.
-  static bool isSoft(uint32_t stroke) { return stroke >> 29 == Mask::kind; }
+  bool isCharacter(uint32_t stroke) const {
+    return stroke >> 29 == Mask::kind && !(recordOf<Mask>(stroke).flags & Line);
+  }
   static size_t placeOf(uint32_t stroke) { return stroke & 0x1FFFFFFF; }
   template <class Stroke>
   Stroke recordOf(uint32_t stroke) const {
@@ -174,16 +192,11 @@ class Strokes {
   size_t measured_ = 0;                  // the first ones
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
   struct {
-    bool characters = false, faces = false, slopingFaces = false, softLines = false;
+    bool characters = false, faces = false, softLines = false;
     bool space = false, slopes = false;  // not all lines lie at one level, or some at none
-    float level = 0, nearest = 0;
+    float level = 0;
     Alike alike = Alike::None;
   } has_;
-  float next_ = 1;      // how far back what comes after them may lie
-  bool opens_ = false;  // in this draw soft edges leave no depth for it
-  bool glassComes_ = false;
-  size_t loose_ = 0;  // from where on lines may cross at different depths
-  DepthGrid grid_;
   Pile pile_;
 };
 

@@ -63,7 +63,7 @@ void D3D11Glib::settle() {
 }
 
 void D3D11Glib::endFrame() {
-  finishDraws();
+  finishDraws(false);
   if (frame_) antialias_.soften(*frame_);
   DeviceGlib::endFrame();
 }

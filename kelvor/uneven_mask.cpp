@@ -1,7 +1,6 @@
 #include "kelvor/uneven_mask.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -45,19 +44,6 @@ bool passesBy(const LineMiddle& middle, size_t segment, Vec2f place, float radiu
   return highest < lowest - middle.above || (away * away >= farthest && highest <= lowest + middle.above);
 }
 
-// From the first to the last four pixels of a row that are covered.
-UnevenMask::Columns coveredOf(const uint8_t* row, int pitch) {
-  int from = pitch, end = 0;
-  for (int x = 0; x < pitch; x += 16) {
-    const __m128i none = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(row + x)), __m128i());
-    uint32_t some = ~uint32_t(_mm_movemask_epi8(none)) & 0xFFFF;
-    if (pitch - x < 16) some &= (1u << (pitch - x)) - 1;
-    if (!some) continue;
-    from = std::min(from, x + std::countr_zero(some)), end = x + std::bit_width(some);
-  }
-  return {from & -4, (end + 3) & -4};
-}
-
 size_t blockColumns(const Mask& m, int side) { return (Mask::pitch(m.width) + size_t(side) - 1) / size_t(side); }
 
 }  // namespace
@@ -66,7 +52,7 @@ void UnevenMask::measure(const Mask& m, int column, int row, Block& block) const
   const int pitch = int(Mask::pitch(m.width));
   Packed farthest = _mm_set1_ps(-1), lowest = _mm_set1_ps(INFINITY);
   for (int y = row; y < std::min(row + side, m.height); ++y) {
-    const Columns covered = covered_[size_t(y)];
+    const Mask::Columns covered = covered_[size_t(y)];
     for (int x = std::max(column, covered.from); x < std::min(column + side, covered.end); x += 4) {
       const size_t at = size_t(y * pitch + x);
       farthest = _mm_max_ps(farthest, _mm_load_ps(&distances_[at]));
@@ -125,7 +111,7 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
   for (int y = box.top; y < box.bottom; ++y) {
     if (y == box.top || (y - m.top) % side == 0)
       visits = blocksToVisit(middle, m, segment, (y - m.top) & -side, box.left - m.left, box.right - m.left);
-    const Columns covered = covered_[size_t(y - m.top)];
+    const Mask::Columns covered = covered_[size_t(y - m.top)];
     if (!visits || covered.from >= covered.end) continue;
     const float down = float(y) - a.y;
     const float crossing = a.x + down * slope;
@@ -148,7 +134,8 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
       if (!_mm_movemask_ps(Packed(closer))) continue;
       blocks_[size_t((y - m.top) / side) * blockColumns(m, side) + size_t(x / side)].known = false;
       found = true;
-      const Ints place = int(ownerOf(segment, Along)) + (t <= 0.0f) - (t >= 1.0f);
+      Ints place = Ints{} + int(ownerOf(segment, Along));
+      if (!middle.isEven) place += (t <= 0.0f) - (t >= 1.0f);  // else one plane has them all
       _mm_store_ps(distances, closer ? distance : closest), _mm_store_ps(depths, closer ? z : depth);
       Ints* const at = reinterpret_cast<Ints*>(owners);
       *at = closer ? place : *at;
@@ -174,7 +161,7 @@ void UnevenMask::forEachFour(const Mask& m, F four) {
 void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void(const Mask&)> part) {
   const size_t segments = middle.ends.size() / 2;
   for (int y = 0, pitch = int(Mask::pitch(m.width)); y < m.height; ++y)
-    covered_[size_t(y)] = coveredOf(m.rows + y * pitch, pitch);
+    covered_[size_t(y)] = Mask::coveredOf(m.rows + y * pitch, pitch);
   const auto ownersAt = [&](size_t at) -> __m128i& { return reinterpret_cast<__m128i&>(owners_[at]); };
   const Packed endless = _mm_set1_ps(INFINITY), none = _mm_set1_ps(-1);
   forEachFour(m, [&](size_t at, Ints covered) {  // what is not covered takes none
@@ -222,8 +209,8 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
   uint8_t* const rows = tile_.data() + Mask::beside;
   const int first = box.left - m.left, width = box.right - box.left;
   const auto indexOf = [&](int y) { return size_t(y - m.top) * Mask::pitch(m.width) + size_t(first); };
-  const auto coveredIn = [&](int y) -> Columns {
-    const Columns covered = covered_[size_t(y - m.top)];
+  const auto coveredIn = [&](int y) -> Mask::Columns {
+    const Mask::Columns covered = covered_[size_t(y - m.top)];
     return {std::max(covered.from - first, 0), std::min(covered.end - first, width)};
   };
   const auto take = [&](uint32_t owner, int from) {
@@ -236,7 +223,7 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
       uint32_t* const owners = &owners_[indexOf(y)];
       const uint8_t* const weights = m.rows + indexOf(y);
       uint8_t* const to = rows + (y - top) * tile + box.left - left;
-      const Columns covered = coveredIn(y);
+      const Mask::Columns covered = coveredIn(y);
       for (int x = covered.from; x < covered.end; x += 4) {
         __m128i* const four = reinterpret_cast<__m128i*>(owners + x);
         const Ints old = Ints(_mm_loadu_si128(four)), same = (old == int(owner)) & (Ints{0, 1, 2, 3} < covered.end - x);
@@ -250,7 +237,7 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
     paintPlane(middle, owner, {rows, left, top, tile, tile, m.z, m.dzdx, m.dzdy}, part);
   };
   for (int y = box.top; y < box.bottom; ++y) {
-    const Columns covered = coveredIn(y);
+    const Mask::Columns covered = coveredIn(y);
     const uint32_t* const owners = &owners_[indexOf(y)];
     for (int x = covered.from; x < covered.end; x += 4) {
       const Ints four = Ints(_mm_loadu_si128(reinterpret_cast<const __m128i*>(owners + x)));

@@ -18,11 +18,6 @@ class UnevenMask {
   // Each pixel is as deep as the closest place on the middle, or the upper one where the line runs over itself.
   void paint(const LineMiddle& middle, const Mask& mask, FunctionRef<void(const Mask&)> part);
 
-  // Of a row of a mask, in steps of four.
-  struct Columns {
-    int from, end;
-  };
-
  private:
   static constexpr int tile = 32;  // pixels
   static constexpr int side = 8;   // of a block
@@ -44,7 +39,7 @@ class UnevenMask {
                  FunctionRef<void(const Mask&)> part);
   static void paintPlane(const LineMiddle& middle, uint32_t owner, Mask mask, FunctionRef<void(const Mask&)> part);
 
-  std::array<Columns, mostBytes / 4> covered_;  // of each row: a thin line leaves most of its box free
+  std::array<Mask::Columns, mostBytes / 4> covered_;  // of each row: a thin line leaves most of its box free
   // Of each pixel between them: the place that is the closest, the square of its distance, and its depth.
   alignas(16) std::array<uint32_t, mostBytes + 4> owners_;
   alignas(16) std::array<float, mostBytes> distances_, depths_;

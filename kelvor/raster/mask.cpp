@@ -1,7 +1,9 @@
 #include "kelvor/raster/mask.h"
 
 #include <algorithm>
+#include <bit>
 
+#include "base/sse.h"
 #include "kelvor/raster/pixel.h"
 #include "kelvor/raster/selection.h"
 
@@ -59,6 +61,18 @@ constinit const Routines<DrawMasks> routinesOfAll =
 }  // namespace
 
 constinit const DrawMasks opaqueMasks[] = {coverPixels<false>, coverPixels<true>};
+
+Mask::Columns Mask::coveredOf(const uint8_t* row, int pitch) {
+  int from = pitch, end = 0;
+  for (int x = 0; x < pitch; x += 16) {
+    const __m128i none = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(row + x)), __m128i());
+    uint32_t some = ~uint32_t(_mm_movemask_epi8(none)) & 0xFFFF;
+    if (pitch - x < 16) some &= (1u << (pitch - x)) - 1;
+    if (!some) continue;
+    from = std::min(from, x + std::countr_zero(some)), end = x + std::bit_width(some);
+  }
+  return {from & -4, (end + 3) & -4};
+}
 
 DrawMasks maskRoutine(const Features& f, const KelvorDrawState& s) {
   const bool covers = !f.blend || (!s.multiplyPass && s.destFactors == Rgba() && s.sourceFactor == 1);

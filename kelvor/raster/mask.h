@@ -27,6 +27,13 @@ struct Mask {
     for (size_t i = 0, size = pitch(width) * size_t(height); i < size; i += 64) __builtin_prefetch(rows + i);
   }
   static size_t pitch(int width) { return size_t(width + 3) & ~size_t(3); }
+
+  // Of a row, in steps of four.
+  struct Columns {
+    int from, end;
+  };
+  // From the first to the last four pixels of a row that are covered; without any, `from` is not below `end`.
+  static Columns coveredOf(const uint8_t* row, int pitch);
 };
 using DrawMasks = void (*)(const KelvorDrawState&, std::span<const Mask>);
 DrawMasks maskRoutine(const Features& features, const KelvorDrawState& state);
