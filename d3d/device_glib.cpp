@@ -217,7 +217,7 @@ uint32_t DeviceGlib::projectionOf(const d3d::View& view, const d3d::Entry& inver
   return number;
 }
 
-d3d::DrawKind DeviceGlib::kindNow() {
+d3d::DrawKind DeviceGlib::kindNow(d3d::LineTest test) {
   const RDRenderState& state = *context_->renderState;
   d3d::DrawKind kind;
   kind.projection = projectionNow();
@@ -226,8 +226,8 @@ d3d::DrawKind DeviceGlib::kindNow() {
   // Without light nothing has to wait.
   const bool inOrder =
       (state.view2d && !state.linesWait()) || state.wireframeDisplay || context_->overlayLevel || context_->flatDrawing;
-  // Glass that comes before its pass has nothing but its order.
-  const bool loose = !depthTest_ || (blends() && look_.alpha < 1);
+  // Glass that comes before its pass has nothing but its order, unless it asks.
+  const bool loose = !depthTest_ || (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);
   kind.pass = multiplyPass_      ? d3d::Pass::Multiply
               : equalDepthPass_  ? d3d::Pass::Glass
               : inOrder || loose ? d3d::Pass::InOrder

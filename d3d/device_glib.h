@@ -99,8 +99,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void hideBehindLines(gpu::Texture* faces);
   // Marks in the stencil that something waits for.
   virtual uint8_t awaitedMarks() const;
-  // How something is drawn in the state that the setters left.
-  d3d::DrawKind kindNow();
+  // How something is drawn in the state that the setters left. Lines may ask where faces leave them to be seen.
+  d3d::DrawKind kindNow(d3d::LineTest test = d3d::LineTest::ByDepth);
   // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them. Then they
   // are lost, and no others.
   bool load(gpu::Draw& draw, const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners,

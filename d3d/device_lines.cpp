@@ -82,7 +82,7 @@ d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test) {
 }
 
 d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
-  d3d::DrawKind kind = kindNow();
+  d3d::DrawKind kind = kindNow(test);
   if (kind.blend == gpu::Blend::Off) kind.blend = gpu::Blend::Over;  // their sides fade
   if (test != d3d::LineTest::ByDepth) kind.depth.compare = gpu::Compare::Always;
   if (test == d3d::LineTest::Hidden) kind.depth.write = false, kind.depth.writeMask = 0;
@@ -221,11 +221,13 @@ Vec2<int32_t> DeviceGlib::endOfPage() const {
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
+  const bool drawsEdges = !context_ || context_->renderState->linesWait();  // then lines that ask hide nothing
   for (LineGroup& group : std::span(lines_).first(lineGroups_)) {
-    if (group.kind.pass != d3d::Pass::Glass || group.test != d3d::LineTest::ByDepth) continue;
+    if (group.kind.pass != d3d::Pass::Glass || (drawsEdges && group.test != d3d::LineTest::ByDepth)) continue;
     d3d::DrawKind kind = group.kind;
-    kind.colour = false, kind.blend = gpu::Blend::Off, kind.depth.write = true;
-    paint(group, group.test, kind, faces, {}, true);
+    kind.colour = false, kind.blend = gpu::Blend::Off;
+    kind.depth.write = true, kind.depth.compare = gpu::Compare::Greater;  // what lies in their plane stays
+    paint(group, d3d::LineTest::ByDepth, kind, faces, {}, true);
   }
 }
 
