@@ -187,21 +187,19 @@ void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor:
 void LinePlanner::mask(const KelvorDrawState& s, const kelvor::Mask& m) {
   constexpr int record = sizeof(Strokes::Mask);
   const int pitch = int(kelvor::Mask::pitch(m.width));
-  // Cut, lines with one middle on uneven ground would no longer be equally deep.
-  if (pitch * m.height <= record || (m.middle && !isEven_)) return addMask(s, m);
+  if (pitch * m.height <= record) return addMask(s, m);
+  if (m.middle && !isEven_) {
+    // Lines with one middle on uneven ground are equally deep only where their parts are the same.
+    constexpr int side = 8;
+    for (int top = 0; top < m.height; top += side)
+      for (int left = 0; left < pitch; left += side)
+        addPart(s, m, {left, top, std::min(left + side, pitch), std::min(top + side, m.height)});
+    return;
+  }
   kelvor::Mask::Columns columns{pitch, 0};
   int top = 0, bottom = 0, covered = 0;
   const auto finish = [&] {
-    if (!covered) return;
-    strip_.clear();
-    for (int y = top; y < bottom; ++y)
-      strip_.insert(strip_.end(), m.rows + y * pitch + columns.from, m.rows + y * pitch + columns.end);
-    kelvor::Mask strip = m;
-    strip.rows = strip_.data();
-    strip.left += columns.from, strip.top += top;
-    strip.width = columns.end - columns.from, strip.height = bottom - top;
-    strip.z += m.dzdx * float(columns.from) + m.dzdy * float(top);
-    addMask(s, strip);
+    if (covered) addPart(s, m, {columns.from, top, columns.end, bottom});
   };
   for (int y = 0; y < m.height; ++y) {
     const kelvor::Mask::Columns row = kelvor::Mask::coveredOf(m.rows + y * pitch, pitch);
@@ -217,6 +215,18 @@ void LinePlanner::mask(const KelvorDrawState& s, const kelvor::Mask& m) {
     bottom = y + 1;
   }
   finish();
+}
+
+void LinePlanner::addPart(const KelvorDrawState& s, const kelvor::Mask& m, const kelvor::ClipRect& part) {
+  const size_t pitch = kelvor::Mask::pitch(m.width);
+  part_.clear();
+  for (int y = part.top; y < part.bottom; ++y) {
+    const uint8_t* const row = m.rows + size_t(y) * pitch;
+    part_.insert(part_.end(), row + part.left, row + part.right);
+  }
+  if (std::ranges::all_of(part_, [](uint8_t weight) { return weight == 0; })) return;
+  addMask(s, {part_.data(), m.left + part.left, m.top + part.top, part.right - part.left, part.bottom - part.top,
+              m.z + m.dzdx * float(part.left) + m.dzdy * float(part.top), m.dzdx, m.dzdy, m.middle});
 }
 
 void LinePlanner::addMask(const KelvorDrawState& s, const kelvor::Mask& m) {

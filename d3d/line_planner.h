@@ -48,6 +48,7 @@ class LinePlanner final : kelvor::LineReceiver {
   void point(const kelvor::KelvorDrawState& state, const kelvor::Corner& at, const kelvor::Disc& disc) override;
   void mask(const kelvor::KelvorDrawState& state, const kelvor::Mask& mask) override;
   void addMask(const kelvor::KelvorDrawState& state, const kelvor::Mask& mask);
+  void addPart(const kelvor::KelvorDrawState& state, const kelvor::Mask& mask, const kelvor::ClipRect& part);
   bool isWanted(Vec2f low, Vec2f high) const;  // of what covers these pixels of the raster
   // The colour of the state, or its alpha with another one.
   uint32_t colourOf(const kelvor::KelvorDrawState& state, const float* rgb) const;
@@ -58,7 +59,7 @@ class LinePlanner final : kelvor::LineReceiver {
   bool opaque_ = false, coloured_ = false;
   bool areLines_ = false, isEven_ = false;  // characters that are drawn, and their middles
   std::vector<Vec3f> widened_;
-  std::vector<uint8_t> strip_;
+  std::vector<uint8_t> part_;  // of a mask
   std::optional<gpu::Area> scissor_;
   Vec2f shift_;  // from the raster of the page to the part, whole pixels
   Vec2<int32_t> size_;
