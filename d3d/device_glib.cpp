@@ -153,7 +153,7 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   if (nextLights_ == lights_) return;
   finishDraws();  // in the old ones
   lights_.swap(nextLights_);
-  placedLights_ = {};
+  placedLights_ = {}, firstLight_.reset();
 }
 
 // Their glass may lie behind lines.
@@ -169,7 +169,7 @@ void DeviceGlib::beginSoftPass() {
 void DeviceGlib::forgetLoans() {
   placedLights_ = {};
   projectionChanged_ = true;
-  if (!lineGroups_) return table_.restart(), projections_.clear();
+  if (!lineGroups_) return table_.restart(), projections_.clear(), firstLight_.reset();
   table_.forgetRecords();
   for (Projection& each : projections_) each.slice = {};
 }
@@ -180,19 +180,10 @@ void DeviceGlib::setLightPass(uint32_t pass) {
 
 const d3d::Lights& DeviceGlib::lightsNow() {
   if (placedLights_.block.data || lights_.empty()) return placedLights_;
-  constexpr size_t near = d3d::nearLights + 1;
-  std::array<d3d::Entry, near> block{};
-  std::copy_n(lights_.begin(), std::min(lights_.size(), near), block.begin());
-  uint32_t count = uint32_t(lights_.size() - 1);
-  if (lights_.size() > near) {
-    std::vector<d3d::Entry> further(lights_.begin() + near, lights_.end());
-    further.resize(std::bit_ceil(further.size()));  // the last ones are dark
-    count = uint32_t(near) + uint32_t(std::countr_zero(further.size()));
-    block[0].value[9] = float(table_.add(further));
-  }
-  block[0].value[11] = float(lightPass_);
-  const bool corrects = lights_[0].value[7] != 1;
-  placedLights_ = {uint32_t(corrects) | count << 1, put(block.data(), near, gpu::Until::FrameEnd)};
+  if (!firstLight_) firstLight_ = table_.add(std::span(lights_).subspan(1));
+  d3d::Entry all = lights_[0];
+  all.value[9] = float(*firstLight_), all.value[11] = float(lightPass_);
+  placedLights_ = {all.value[7] != 1, put(&all, 1, gpu::Until::FrameEnd)};
   return placedLights_;
 }
 

@@ -14,8 +14,7 @@ enum class Pass : uint8_t { Solid, InOrder, Multiply, Glass };
 
 // The lights of a view, where the shaders read them.
 struct Lights {
-  // Bits of the shader's variant: whether gamma is corrected, and above that which of d3d::lightCounts they are.
-  uint32_t variant = 0;
+  bool correctsGamma = false;
   gpu::Slice block;
   bool operator==(const Lights&) const = default;
 };

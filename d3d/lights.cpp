@@ -42,8 +42,10 @@ void readLights(const RDDrawContext& context, const LightRecord* list, std::vect
                     : cone      ? l->cosHalfInner
                                 : 0,                                  //
                     d.x, d.y, d.z, cone ? l->cosHalfOuter : -2,  //
-                    l->castsShadows ? casting++ : -1, 0, 0, 0}});
+                    l->castsShadows ? casting++ : -1, 1, 0, 0}});
   }
+  if (out.size() == 1) out.push_back({{0, 0, 0, 0, 0, 0, 0, -2, 0, 0, -1, -2, -1, 0, 0, 0}});
+  out.back().value[13] = 0;
   out[0] = {{a[0], a[1], a[2], 0,                                                                    //
              tone.apply ? 1.0f : 0.0f, tone.scale, tone.whiteTerm, correct ? 1 / tone.gamma : 1.0f,  //
              perspective ? 1.0f : 0.0f, 0, 0, 0,                                                     //

@@ -133,7 +133,7 @@ void LinePlanner::thin(const KelvorDrawState& s, const kelvor::Steps& w, const C
     t.error = uint32_t(w.error) >> shift, t.slope = uint32_t(w.slope) >> shift;
     t.full = std::max(uint32_t(w.full) >> shift, 1u);
   }
-  t.pattern = w.pattern.mask(), t.bits = uint32_t(w.pattern.length()), t.scale = uint32_t(w.pattern.scale());
+  t.pattern = w.pattern.mask(), t.bits = uint32_t(w.pattern.length()), t.scale = uint32_t(w.pattern.bitLength());
   t.phase = uint32_t(w.pattern.position());
   t.from = t.to = colourOf(s, nullptr);
   if (coloured_) {

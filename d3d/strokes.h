@@ -41,8 +41,9 @@ class Strokes {
     float z, dz, m, dm;     // of the first pixel: the depth, the exact place across, and how they change
     int32_t along, across;  // its column and row, or the other way round
     uint32_t flags, error, slope, full;
-    uint32_t pattern, bits, scale, phase;  // from the highest of so many bits on, pixels a bit, the first pixel
-    uint32_t from, to;                     // colours
+    // From the highest of so many bits on; the length of a bit, and where the first pixel begins, in 256ths of one.
+    uint32_t pattern, bits, scale, phase;
+    uint32_t from, to;  // colours
   };
   struct Piece {
     static constexpr uint32_t kind = 1;

@@ -31,9 +31,8 @@ void D3D11Glib::prepare() {
   draw.targets.colours = {{{colour.get()}, {layer[0]}, {layer[1]}, {layer[2]}}};
   device_->prepare(draw);
 
-  constexpr uint32_t lights = 3;  // of a view that was given none
   gpu::Draw merge;
-  merge.vertex = &d3d::screen::vertex, merge.pixel = &shaders::merge[lights << 1 << shaders::LightShift];
+  merge.vertex = &d3d::screen::vertex, merge.pixel = &shaders::merge[0];
   const gpu::Texture* const read[] = {depth.get(), layer[0], layer[1], layer[2]};
   for (size_t i = 0; i < std::size(read); ++i) merge.textures[i].texture = read[i];
   merge.targets = {{{{colour.get()}}}, nullptr};
@@ -95,7 +94,7 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
     volumes_.forget();
   } else if (!waits && lit) {
-    variant |= shaders::AtOnce | kind.lights.variant << shaders::LightShift;
+    variant |= shaders::AtOnce | (kind.lights.correctsGamma ? shaders::CorrectsGamma : 0);
   }
   if (kind.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];

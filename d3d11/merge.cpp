@@ -124,7 +124,7 @@ void Merge::merge() {
   draw.constants = {view_, {}, lights_.block};
   draw.vertex = &d3d::screen::vertex, draw.count = 3;
   draw.pixel = &shaders::merge[(glass ? shaders::OfGlass : 0) | (shadowed ? shaders::Shadowed : 0) |
-                               lights_.variant << shaders::LightShift];
+                               (lights_.correctsGamma ? shaders::CorrectsGamma : 0)];
   const gpu::Texture* const read[] = {frame_->depth.get(),
                                       texture(Type),
                                       texture(Normals),

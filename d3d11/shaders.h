@@ -3,7 +3,6 @@
 
 #include <array>
 
-#include "d3d/lights.h"
 #include "platform/gpu/gpu.h"
 
 namespace d3d11::shaders {
@@ -12,9 +11,8 @@ namespace d3d11::shaders {
 constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4, Recoloured = 8;
 // Of a merge's variant.
 constexpr uint32_t OfGlass = 1, Shadowed = 2;
-
-// Above those, d3d::Lights::variant.
-constexpr uint32_t LightShift = 4, Variants = uint32_t(d3d::lightCounts) * 2 << LightShift;
+// Of both.
+constexpr uint32_t CorrectsGamma = 16, Variants = 32;
 
 extern const gpu::Shader surfaceVertex;
 extern const std::array<gpu::Shader, Variants> surface, merge;

@@ -22,9 +22,9 @@ constexpr uint32_t lightCode[] = {
 };
 constexpr gpu::Shader lightShader{"light.frag", lightCode};
 
-// Bits of variants; above them lie those of d3d::Lights.
-constexpr uint32_t Textured = 1, Multiply = 4, Recoloured = 8, LightShift = 4;
-gpu::Shader litShader(uint32_t variant) { return {"lit.vert", litCode, variant}; }
+// Bits of variants.
+constexpr uint32_t Textured = 1, Multiply = 4, Recoloured = 8, CorrectsGamma = 16;
+constexpr gpu::Shader litShader{"lit.vert", litCode};
 gpu::Shader surfaceShader(uint32_t variant) { return {"surface.frag", surfaceCode, variant}; }
 
 }  // namespace
@@ -35,10 +35,9 @@ void D3D9Glib::prepare() {
   };
   const gpu::TextureRef colour = make(gpu::Format::BGRA8), depth = make(gpu::Format::DepthStencil);
   if (!colour || !depth) return;
-  constexpr uint32_t lights = 3;
-  const gpu::Shader vertex = litShader(lights << 1 << LightShift), pixel = surfaceShader(0);
+  const gpu::Shader pixel = surfaceShader(0);
   gpu::Draw draw;
-  draw.vertex = &vertex, draw.pixel = &pixel, draw.layout = &d3d::FaceBatch::layout;
+  draw.vertex = &litShader, draw.pixel = &pixel, draw.layout = &d3d::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}}}, depth.get()};
   device_->prepare(draw);
@@ -47,7 +46,7 @@ void D3D9Glib::prepare() {
 
 std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns) {
   auto glib = std::make_unique<D3D9Glib>(turns);
-  if (!glib->makeShaders({litShader(0), surfaceShader(0), lightShader, d3d::screen::vertex}, "D3D9")) return nullptr;
+  if (!glib->makeShaders({litShader, surfaceShader(0), lightShader, d3d::screen::vertex}, "D3D9")) return nullptr;
   glib->init();
   return glib;
 }
@@ -64,13 +63,12 @@ void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, con
   gpu::Draw draw;
   if (!load(draw, kind, faces, corners, gpu::Until::Flush)) return;
   draw.depth = depth;
-  const uint32_t lights = kind.lights.variant << LightShift;
-  uint32_t variant = lights & 1 << LightShift;  // gamma
+  uint32_t variant = kind.lights.correctsGamma ? CorrectsGamma : 0;
   if (kind.texture.texture) variant |= Textured;
   if (kind.texture.recoloured) variant |= Recoloured;
   if (kind.pass == d3d::Pass::Multiply) variant |= Multiply;
-  const gpu::Shader vertex = litShader(lights), pixel = surfaceShader(variant);
-  draw.vertex = &vertex, draw.pixel = &pixel;
+  const gpu::Shader pixel = surfaceShader(variant);
+  draw.vertex = &litShader, draw.pixel = &pixel;
   draw.records = table_.records();
   draw.targets = {{{{target()}}}, frame_->depth.get()};
   device_->draw(draw), device_->flushPortion();

@@ -48,7 +48,7 @@ uint32_t RDKelvor::hiddenLook() {
   const Restore state(draw_.state);
   setColourTerms(hiddenLines.colour);
   kelvor::LineLook look = lineLook();
-  look.width = hiddenLines.width, look.pattern = hiddenLines.style, look.patternScale = view_.edgePatternScale;
+  look.width = hiddenLines.width, look.pattern = hiddenLines.style, look.patternScale = dashScale(true);
   // They leave the depth of what hides them.
   look.features = (look.features & ~Ask::DepthWrite) | Ask::Blend;
   look.state.passClear = look.state.passSet = 0;  // nor marks

@@ -60,7 +60,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, boo
 
   s.useScaledPattern = look_.style && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
   if (!(lineFlags & LineFlag::GoesOn))
-    pattern_.init(look_.style, s.useScaledPattern ? view_.edgePatternScale : view_.patternScale);
+    pattern_.init(look_.style, dashScale(s.useScaledPattern));
   else
     pattern_.goOn();
   s.smoothed = lineFlags & LineFlag::Styled || (look_.smoothing && !(lineFlags & LineFlag::Plain));
@@ -171,6 +171,12 @@ uint32_t RDKelvor::prepareTexels() {
   if (!look_.alphaMode || equalDepthPass_) return 0;
   draw_.state.alphaTestScale = look_.alpha, draw_.state.alphaTestRef = look_.alphaThreshold;
   return Ask::TextureCutout;
+}
+
+// Devices stretch dashes by any scale. Here they keep whole pixels, so that all look alike.
+float RDKelvor::dashScale(bool anchored) const {
+  const float scale = anchored ? view_.edgePatternScale : view_.patternScale;
+  return plans_ ? scale : std::floor(scale + 0.5f);
 }
 
 void RDKelvor::setColourTerms(const float* c) {

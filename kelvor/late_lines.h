@@ -22,7 +22,7 @@ struct LineLook {
   uint32_t features = 0;  // of Ask
   int width = 1;
   uint32_t pattern = 0;  // 0: solid
-  int patternScale = 1;
+  float patternScale = 1;
   ClipAreas::Area area;     // outside of which they do not show, or null
   bool asksPixels = false;  // each by its depth, where the middle of the line does not answer for all
   bool operator==(const LineLook&) const = default;

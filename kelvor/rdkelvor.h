@@ -217,6 +217,7 @@ class RDKelvor : public PassState {
   uint32_t prepareTexels();
   void prepareLighting(const kelvor::KelvorLighting& light);
   void setColourTerms(const float* rgba);
+  float dashScale(bool anchored) const;
 
   void setPlace();
 

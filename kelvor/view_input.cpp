@@ -9,8 +9,6 @@
 
 namespace kelvor {
 
-static int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1e6f) + 0.5f) : 1; }
-
 void readView(const RDDrawContext& context, KelvorView& v) {
   const RDRenderState& state = *context.renderState;
   const ViewDefinition& def = state.def;
@@ -21,8 +19,8 @@ void readView(const RDDrawContext& context, KelvorView& v) {
   v.right = def.xMax, v.top = def.yMax, v.far = def.far, v.distance = def.distance;
   v.pixelSize = pixelSize(state), v.linesWait = state.linesWait();
   v.anchorPatterns = state.anchorPatterns;
-  v.patternScale = patternScale(state.dashScale());
-  v.edgePatternScale = patternScale(state.dashScale() * state.edgePatternScale);
+  v.patternScale = state.dashScale();
+  v.edgePatternScale = state.dashScale() * state.edgePatternScale;
 }
 
 KelvorPlacement readPlacement(const RDDrawContext& context) {

@@ -21,7 +21,7 @@ struct KelvorView {
   float pixelSize = 1;
   bool linesWait = false;  // for the faces
   bool anchorPatterns = false;
-  int patternScale = 1, edgePatternScale = 1;  // pixels of each bit: as lines get wider; and of anchored patterns
+  float patternScale = 1, edgePatternScale = 1;  // pixels of each bit: as lines get wider; and of anchored patterns
 };
 
 // From the element to the view.

@@ -27,7 +27,7 @@ ClipRect reach(std::span<const PieceCorner> corners, const ClipRect& clip) {
 }  // namespace
 
 void WideLineBuilder::begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask,
-                            int patternScale) {
+                            float patternScale) {
   const Style style{features, mask, textured, patternScale};
   if (state == state_ && style == style_) return;
   const bool alike = features == style_.features && state.target == state_.target;

@@ -18,7 +18,7 @@ class WideLineBuilder {
  public:
   explicit WideLineBuilder(Bands& bands) : bands_(bands) {}
   // Begins a draw. Of the mask, 0 for a solid line, each bit covers `patternScale` pixels.
-  void begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask, int patternScale);
+  void begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask, float patternScale);
   // Begins a strip, whose segments are joined, or separate segments.
   void reset(bool strip);
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
@@ -50,7 +50,7 @@ class WideLineBuilder {
     Features features;
     uint32_t mask = 0;
     bool textured = false;
-    int patternScale = 0;
+    float patternScale = 0;
     bool operator==(const Style&) const = default;
   };
 

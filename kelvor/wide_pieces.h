@@ -27,8 +27,8 @@ class WidePieces {
 
   // Half the width, and the pixels of each of the 32 bits of a pattern, which runs along the line or is anchored to the
   // screen.
-  void setStyle(float half, int scale = 1, bool anchored = false) {
-    half_ = half, period_ = 32 * float(scale), anchored_ = anchored;
+  void setStyle(float half, float scale = 1, bool anchored = false) {
+    half_ = half, period_ = 32 * scale, anchored_ = anchored;
   }
   void restartPattern(float distance = 0) { distance_ = distance, end_.reset(); }
   float patternPlace() const { return distance_; }  // in periods

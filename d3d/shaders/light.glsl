@@ -7,13 +7,10 @@
 const uint NumberMask = 0x3FFFFFFFu, OwnColours = 0x40000000u, FlatNormal = 0x80000000u;
 const uint Unlit = 4u, Lit = 5u, Shaded = 6u, Coloured = 16u, Textured = 32u;
 
-// The first lie in a block of their own, for reading them at fixed places takes the least time: variants are made for each
-// number of them, and beyond that for each power of two that holds the others. `all` has the ambient colour, the tones,
-// and what readLights adds. Nothing here may branch on those: software drivers make the shader anew for their values, and
-// keep all of them.
-const uint lightCount = variant >> 5;
+// What readLights tells of all of them: the ambient colour, the tones, and where they lie in the table. Nothing here may
+// branch on that: software drivers make the shader anew for its values, and keep all of them.
+layout(std140, binding = 2) uniform Lights { mat4 all; } lights;
 const bool corrects = (variant & 16u) != 0;  // gamma
-layout(std140, binding = 2) uniform Lights { mat4 all, near[8]; } lights;
 
 // Brings a colour into the range of the screen; its hue stays. Light that is measured stays as it is.
 vec3 limited(vec3 colour) { return colour / max(lights.all[3].z * max(max(colour.r, colour.g), colour.b), 1); }
@@ -52,12 +49,11 @@ void add(mat4 light, Spot p, inout Light sum) {
 
 Light lightOn(Spot p) {
   Light sum = Light(vec3(0), vec3(0), vec3(0), vec3(0));
-#define NEAR(i) \
-  if (lightCount > i) add(lights.near[i], p, sum);
-  NEAR(0) NEAR(1) NEAR(2) NEAR(3) NEAR(4) NEAR(5) NEAR(6) NEAR(7)
-  if (lightCount > 8) {
-    const uint first = uint(lights.all[2].y);
-    for (uint i = 0; i < 1u << (lightCount - 9); ++i) add(entry(first + i), p, sum);
+  // There is at least one. Software drivers go through a loop once more that asks at its beginning.
+  for (uint i = uint(lights.all[2].y);; ++i) {
+    const mat4 light = entry(i);
+    add(light, p, sum);
+    if (light[3].y == 0) break;
   }
   return sum;
 }

@@ -51,7 +51,7 @@ float weigh(Thin w, inout bool isLesser, inout Foot foot) {
   const int n = int(w.flags >> 16), turn = (w.flags & Up) != 0 ? -1 : 1;
   if (k < 0 || k >= n) return -1;
   if (!areSolid) {
-    const uint bit = (w.phase + uint(k)) / w.scale % w.bits;
+    const uint bit = (w.phase + 256u * uint(k)) / w.scale % w.bits;
     if ((w.pattern >> (w.bits - 1u - bit) & 1u) == 0) return -1;
   }
 

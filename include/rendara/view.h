@@ -171,7 +171,9 @@ RD_API void rd_setExportPlotCurveTol(RDView* view, double tolerance);
 /* The least width in pixels of lines with world widths, under view attribute 8. */
 RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
 /* On pages and screens with finer pixels: lines and their dashes are larger by this, those in units of the world aside,
-   also in viewlets that had the same scale. Icons keep their texels. Dashes of edges: rd_setEdgePatternScale, too. */
+   also in viewlets that had the same scale. Icons keep their texels. Dashes of edges: rd_setEdgePatternScale, too.
+   Graphics devices stretch dashes by the scale itself. The software rasterizer has them in whole steps: up to 1.49 as
+   they are, from 1.5 on twice as long. */
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
 /* The picture keeps how much of each pixel was covered, which rd_copyImage32ToBands reads. Bind the view first. The
    software rasterizer paints it then, also when this is off again, until the view comes to another window: take such

@@ -29,24 +29,24 @@ int standardIndex(uint32_t mask) {
 
 }  // namespace
 
-void LinePattern::init(uint32_t mask, int scale) {
+void LinePattern::init(uint32_t mask, float scale) {
+  constexpr float longest = 0x1p16f;
   mask_ = mask ? mask : ~0u;
   length_ = 32, savedMask_ = 0;
-  scale_ = std::max(scale, 1);
+  bitLength_ = scale > 1 ? int(std::min(scale, longest) * pixel + 0.5f) : pixel;
   standard_ = standardIndex(mask_);
   restart();
 }
 
 void LinePattern::setPositionModulo(int p) {
-  rest_ = 0;
-  const int rest = int(p % (int64_t(32) * scale_));
-  bit_ = rest / scale_ + 1, repeat_ = rest % scale_ + 1;
+  bit_ = 1, into_ = 0, rest_ = 0;
+  skip(p);
 }
 
-void LinePattern::skip(int64_t pixels) {
+void LinePattern::move(int64_t way) {
   if (mask_ == ~0u) return;  // every place is alike
-  const int64_t at = ((bit_ - 1) * int64_t(scale_) + repeat_ - 1 + pixels) % (int64_t(length_) * scale_);
-  bit_ = int(at / scale_) + 1, repeat_ = int(at % scale_) + 1;
+  const int64_t at = (position() + way) % (int64_t(length_) * bitLength_);
+  bit_ = int(at / bitLength_) + 1, into_ = int(at % bitLength_);
 }
 
 void LinePattern::pass(Vec2f a, Vec2f b, bool smoothed) {

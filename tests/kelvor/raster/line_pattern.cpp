@@ -33,6 +33,10 @@ TEST(LinePattern, Steps) {
   p.init(0xA0000000, 3);
   p.setPositionModulo(100);  // the second pixel of the second bit
   EXPECT_EQ(pixels(p, 6), "..###.");
+  p.init(0xF0F0F0F0, 1.25f);
+  EXPECT_EQ(pixels(p, 80), repeated(8, "#####....."));
+  p.init(0xAAAAAAAA, 1.5f);
+  EXPECT_EQ(pixels(p, 96), repeated(32, "##."));
   p.init(0x80000000, 0);
   EXPECT_EQ(pixels(p, 2), "#.");
 }
