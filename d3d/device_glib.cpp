@@ -44,6 +44,11 @@ bool DeviceGlib::makeShaders(std::initializer_list<gpu::Shader> shaders, const c
   return all;
 }
 
+void DeviceGlib::prepareLater(std::vector<gpu::DrawFamily> own) {
+  d3d::Strokes::addFamilies(own), d3d::Volumes::addFamilies(own), addGroundFamilies(own);
+  gpu::prepareLater(*device_, std::move(own));
+}
+
 DeviceGlib::~DeviceGlib() { device_.forget(); }
 
 bool DeviceGlib::leave() {
@@ -183,6 +188,9 @@ const d3d::Lights& DeviceGlib::lightsNow() {
   if (!firstLight_) firstLight_ = table_.add(std::span(lights_).subspan(1));
   d3d::Entry all = lights_[0];
   all.value[9] = float(*firstLight_), all.value[11] = float(lightPass_);
+  // What is measured has no bytes.
+  if (lightPass_ >= d3d::LightPass::Single && !context_->luminanceRequest)
+    all.value[10] = kelvor::roundingOf(lightPass_ - d3d::LightPass::Single);
   placedLights_ = {all.value[7] != 1, put(&all, 1, gpu::Until::FrameEnd)};
   return placedLights_;
 }
@@ -215,8 +223,9 @@ d3d::DrawKind DeviceGlib::kindNow(d3d::LineTest test) {
   kind.viewport = viewport_, kind.scissor = scissor_;
   kind.colour = colourWrite_;
   // Without light nothing has to wait.
-  const bool inOrder =
-      (state.view2d && !state.linesWait()) || state.wireframeDisplay || context_->overlayLevel || context_->flatDrawing;
+  const bool hasLayers = inShadows_ && lightsInMerge();
+  const bool inOrder = (state.view2d && !state.linesWait() && !hasLayers) || state.wireframeDisplay ||
+                       context_->overlayLevel || context_->flatDrawing;
   // Glass that comes before its pass has nothing but its order, unless it asks.
   const bool loose = !depthTest_ || (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);
   kind.pass = multiplyPass_      ? d3d::Pass::Multiply
@@ -291,10 +300,11 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
   }
   FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
   if (style.material && cutsOut(*context_)) kind.blend = gpu::Blend::Off;
-  const bool waits = kind.pass == d3d::Pass::Glass || (kind.pass == d3d::Pass::Solid && kind.blend == gpu::Blend::Off);
+  const bool waits =
+      kind.pass == d3d::Pass::Glass || (kind.pass == d3d::Pass::Solid && (kind.blend == gpu::Blend::Off || inShadows_));
   if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;
-  kind.litBlend = style.material && kind.blend != gpu::Blend::Off;
+  kind.overLines = context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
   enter(kind.pass);
   // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
   if (lineGroups_ && !kind.colour) finishDraws();
@@ -355,6 +365,8 @@ void DeviceGlib::paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& fac
     if (joinLines(kind, faces)) return;
     // Those beside the faces go on waiting for what may still lie behind them.
     if (linesMeet(kind, faces)) flushLines(true);
+  } else if (kind.overLines && lineGroups_ && linesMeet(kind, faces)) {
+    finishLayers(), flushLines(true);
   }
   const std::span<const uint16_t> indices = faces.indices();
   const uint64_t pixels = faces.cover(viewOf(kind));

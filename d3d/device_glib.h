@@ -17,6 +17,7 @@
 #include "d3d/volumes.h"
 #include "draw/rdglib_d3d.h"
 #include "kelvor/lighting.h"
+#include "platform/gpu/families.h"
 
 namespace d3d {
 // The faces that fill the area of a filled clip.
@@ -76,14 +77,19 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   ~DeviceGlib() override;
   explicit DeviceGlib(d3d::Turns& turns) : device_(turns, *this), table_(device_), volumes_(device_) {}
 
+  // Has all draws made ready that may be asked for: the back end's own, and those that all have.
+  void prepareLater(std::vector<gpu::DrawFamily> own);
+
   // Draws faces that have a look in common, those with these corners.
   struct Corners {
     std::span<const uint16_t> indices;
     uint64_t pixels;  // that they cover, about
   };
   virtual void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) = 0;
+  // Of a back end that lights faces later.
+  virtual void finishLayers() {}
   // All faces that were drawn are in the picture afterwards,
-  virtual void finishFaces() { flushFaces(); }
+  void finishFaces() { flushFaces(), finishLayers(); }
   // and all else, too: no faces come that its lines are tested with.
   void finishDraws(bool more = true) { finishFaces(), flushLines(more); }
 
@@ -184,6 +190,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   Margin margin_;
 
   // ground.cpp
+  static void addGroundFamilies(std::vector<gpu::DrawFamily>& all);
   gpu::Area within(const Rect& area) const;
   void fill(const Rect& area, gpu::Draw draw);
   bool ownDepth_ = false;  // what is drawn has depths of its own, and that is the picture's

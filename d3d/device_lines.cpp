@@ -70,6 +70,7 @@ bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBat
 d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test) {
   wait();
   kind.lights = {};  // none falls on them, and their place changes from frame to frame
+  kind.overLines = false;
   // Hidden lines are painted before the others, so each kind keeps an order of its own.
   const bool hidden = test == d3d::LineTest::Hidden;
   size_t last = lineGroups_;

@@ -22,7 +22,7 @@ struct Lights {
 struct DrawKind {
   Pass pass = Pass::Solid;
   bool colour = true;       // else they leave marks and depths alone
-  bool litBlend = false;    // all of them are lit, and ask to be blended
+  bool overLines = false;   // those that came before show through
   uint32_t projection = 0;  // of d3d::View
   gpu::Area viewport;
   std::optional<gpu::Area> scissor;

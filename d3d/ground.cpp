@@ -22,6 +22,11 @@ Channels stored(const float* rgba) {
 
 }  // namespace
 
+void DeviceGlib::addGroundFamilies(std::vector<gpu::DrawFamily>& all) {
+  all.push_back({.vertex = d3d::screen::farthest, .depth = true});
+  all.push_back({.vertex = d3d::screen::vertex, .pixel = groundShader, .colours = {gpu::Format::BGRA8}, .depth = true});
+}
+
 gpu::Area DeviceGlib::within(const Rect& area) const {
   const Rect r = intersection(area, {frame_->x, frame_->y, frame_->width, frame_->height});
   return {r.x - frame_->x, r.y - frame_->y, r.w, r.h};

@@ -85,4 +85,9 @@ bool drawPlaces(gpu::Device& device, const View& view, gpu::Draw draw, std::span
   return true;
 }
 
+void addPlaceFamilies(std::vector<gpu::DrawFamily>& all) {
+  for (const gpu::Shader& shader : shaders)
+    all.push_back({.vertex = shader, .layout = &layout, .depth = true, .blend = gpu::Blend::NoColour});
+}
+
 }  // namespace d3d

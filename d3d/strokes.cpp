@@ -320,4 +320,33 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
   }
 }
 
+void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
+  using gpu::Blend, gpu::Format;
+  const auto add = [&](LineTest test, Part part, Alike alike, Blend blend, std::array<Format, 4> targets) {
+    const size_t look = 8 * size_t(part) + 32 * size_t(alike);
+    all.push_back({.vertex = vertexShaders[look],
+                   .pixel = pixelShaders[size_t(test) + look],
+                   .colours = targets,
+                   .depth = true,
+                   .blend = blend});
+  };
+  constexpr std::array picture{Format::BGRA8, Format::None, Format::None, Format::None};
+  using enum LineTest;
+  for (const LineTest test : {ByDepth, Seen, Behind, Before, Hidden})
+    add(test, Part::All, Alike::None, Blend::Over, picture);
+  add(Middle, Part::All, Alike::None, Blend::NoColour, {});
+  for (const Alike alike : {Alike::Solid, Alike::Pieces, Alike::Thin, Alike::None}) {
+    for (const Part part : {Part::Deep, Part::Soft}) add(ByDepth, part, alike, Blend::Over, picture);
+    if (alike != Alike::None) add(ByDepth, Part::All, alike, Blend::Over, picture);
+  }
+  for (const Alike alike : {Alike::None, Alike::Solid, Alike::Pieces, Alike::Thin, Alike::Faces})
+    add(ByDepth, Part::Depth, alike, Blend::NoColour, picture);
+  for (const Blend blend : {Blend::Off, Blend::Over}) add(ByDepth, Part::All, Alike::Faces, blend, picture);
+  for (const LineTest test : {ByDepth, Seen}) add(test, Part::All, Alike::None, Blend::Multiply, picture);
+  for (const Part part : {Part::All, Part::Depth}) add(ByDepth, part, Alike::None, Blend::NoColour, {});
+  // They hide what shows through, and leave it out of the layer of glass.
+  const std::array<Format, 4> layer{Format::None, Format::RG32U, Format::None, Format::None};
+  for (const std::array<Format, 4>& targets : {layer, {}}) add(ByDepth, Part::All, Alike::None, Blend::Off, targets);
+}
+
 }  // namespace d3d

@@ -10,7 +10,7 @@
 #include "d3d/depth_grid.h"
 #include "d3d/pile.h"
 #include "d3d/view.h"
-#include "platform/gpu/gpu.h"
+#include "platform/gpu/families.h"
 
 namespace d3d {
 
@@ -139,6 +139,8 @@ class Strokes {
   // painted. `view` is that of the faces. Where `more` comes in the same picture, it may lie behind them.
   void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
             Vec2<int32_t> pageEnd);
+  // All draws that this may need, the usual ones first.
+  static void addFamilies(std::vector<gpu::DrawFamily>& all);
 
  private:
   static constexpr float samePlane = 0x1p-20f;  // so far its depths differ by rounding

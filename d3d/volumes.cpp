@@ -27,18 +27,28 @@ void Volumes::add(const FaceSet& set) {
   }
 }
 
+bool Volumes::copyDepths(const DeviceFrame& frame, std::span<const gpu::Draw> missing) {
+  gpu::Texture* const counts = frame.scratch->on(*device_, DeviceScratch::Volumes);
+  if (copied_ || !counts) return copied_;
+  const gpu::Area all{0, 0, frame.width, frame.height};
+  gpu::Draw depths;
+  depths.vertex = &screen::vertex, depths.pixel = &ownDepthShader, depths.count = 3;
+  depths.textures[0].texture = frame.depth.get(), depths.targets.depth = counts;
+  depths.viewport = all, depths.blend = gpu::Blend::NoColour;
+  depths.depth.test = depths.depth.write = true, depths.depth.compare = gpu::Compare::Always;
+  if (!device_->draw(depths) || !device_->clear({{}, counts}, all, {}, {}, uint8_t(0))) return false;
+  for (gpu::Draw draw : missing) {
+    draw.targets = {{}, counts}, draw.blend = gpu::Blend::NoColour;
+    draw.depth = {.test = true, .write = true};
+    device_->draw(draw);
+  }
+  return copied_ = true;
+}
+
 bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, const View& view) {
   gpu::Texture* const counts = frame.scratch->on(*device_, DeviceScratch::Volumes);
   if (corners_.empty() || !counts) return false;
-  if (!copied_) {
-    const gpu::Area all{0, 0, frame.width, frame.height};
-    gpu::Draw depths;
-    depths.vertex = &screen::vertex, depths.pixel = &ownDepthShader, depths.count = 3;
-    depths.textures[0].texture = frame.depth.get(), depths.targets.depth = counts;
-    depths.viewport = all, depths.blend = gpu::Blend::NoColour;
-    depths.depth.test = depths.depth.write = true, depths.depth.compare = gpu::Compare::Always;
-    if (!device_->draw(depths) || !device_->clear({{}, counts}, all, {}, {}, uint8_t(0))) return clear(), false;
-  }
+  if (!copyDepths(frame, {})) return clear(), false;
   draw.targets.depth = counts, draw.blend = gpu::Blend::NoColour;
   draw.depth.test = draw.depth.stencil = draw.depth.yields = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
@@ -59,6 +69,11 @@ void Volumes::limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare comp
 void Volumes::limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) const { limit(frame, draw, gpu::Compare::Less); }
 void Volumes::limitToLight(const DeviceFrame& frame, gpu::Draw& draw) const {
   limit(frame, draw, gpu::Compare::GreaterEqual);
+}
+
+void Volumes::addFamilies(std::vector<gpu::DrawFamily>& all) {
+  all.push_back({.vertex = screen::vertex, .pixel = ownDepthShader, .depth = true, .blend = gpu::Blend::NoColour});
+  addPlaceFamilies(all);
 }
 
 }  // namespace d3d

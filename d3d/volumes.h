@@ -7,6 +7,7 @@
 #include "d3d/turns.h"
 #include "d3d/view.h"
 #include "draw/rdfx.h"
+#include "platform/gpu/families.h"
 
 struct DeviceFrame;
 
@@ -19,6 +20,8 @@ class Volumes {
   // Faces in view coordinates; they are counted when the light's shadow is asked for.
   void add(const FaceSet& set);
   void clear() { corners_.clear(); }
+  // Before the first light: copies the depth of the picture, with that of draws that it will get.
+  bool copyDepths(const DeviceFrame& frame, std::span<const gpu::Draw> missing);
   // Counts the faces of one light with a draw into the view. The depth of the picture has not
   // changed since the first light after `forget`. False when there are none, or no memory for them.
   bool count(const DeviceFrame& frame, gpu::Draw draw, const View& view);
@@ -27,6 +30,7 @@ class Volumes {
   void limitToLight(const DeviceFrame& frame, gpu::Draw& draw) const;
   // The depth, or the texture with the counts, is another one from now on.
   void forget() { copied_ = false; }
+  static void addFamilies(std::vector<gpu::DrawFamily>& all);
 
  private:
   void limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare compare) const;

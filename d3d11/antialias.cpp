@@ -23,6 +23,14 @@ constexpr gpu::Shader softenShader{"soften.frag", softenCode};
 
 }  // namespace
 
+void Antialias::addFamilies(std::vector<gpu::DrawFamily>& all) {
+  const auto add = [&](const gpu::Shader& shader, gpu::Format target, gpu::Blend blend) {
+    all.push_back({.vertex = d3d::screen::vertex, .pixel = shader, .colours = {target}, .blend = blend});
+  };
+  for (const gpu::Shader& shader : measureShaders) add(shader, gpu::Format::R8, gpu::Blend::Largest);
+  add(softenShader, gpu::Format::BGRA8, gpu::Blend::Off);
+}
+
 void Antialias::measure(DeviceFrame& frame, bool glass, const gpu::Area& viewport, const gpu::Area& area) {
   if (!on_ || gpu::infoOf(*frame.colour).format != gpu::Format::BGRA8) return;  // not light that is measured
   if (!frame.borders)

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "d3d/turns.h"
+#include "platform/gpu/families.h"
 
 struct DeviceFrame;
 
@@ -15,6 +16,7 @@ class Antialias {
 
   void set(bool on) { on_ = on; }
   bool isOn() const { return on_; }
+  static void addFamilies(std::vector<gpu::DrawFamily>& all);
   // Before a layer is given up, of faces or of glass, which changed this area of its viewport.
   void measure(DeviceFrame& frame, bool glass, const gpu::Area& viewport, const gpu::Area& area);
   // Softens what was measured since the last time.

@@ -38,6 +38,45 @@ void D3D11Glib::prepare() {
   merge.targets = {{{{colour.get()}}}, nullptr};
   device_->prepare(merge);
   device_->flush();
+  prepareLater(families());
+}
+
+// The usual ones first.
+std::vector<gpu::DrawFamily> D3D11Glib::families() const {
+  using enum gpu::Format;
+  using gpu::Blend;
+  std::vector<gpu::DrawFamily> all;
+  const auto addFaces = [&](uint32_t variant, std::array<gpu::Format, 4> targets, Blend blend) {
+    for (const uint32_t texels : {0u, shaders::Textured, shaders::Textured | shaders::Recoloured})
+      all.push_back({.vertex = shaders::surfaceVertex,
+                     .pixel = shaders::surface[variant | texels],
+                     .layout = &d3d::FaceBatch::layout,
+                     .colours = targets,
+                     .depth = true,
+                     .blend = blend});
+  };
+  for (const gpu::Format picture : {BGRA8, RGBA32F}) {  // the second for light that is measured
+    addFaces(0, {picture, RG32U, RG32F, RGBA8}, Blend::Off);
+    for (const uint32_t gamma : {0u, shaders::CorrectsGamma})
+      for (const uint32_t variant : {0u, shaders::OfGlass, shaders::Shadowed, shaders::OfGlass | shaders::Shadowed})
+        all.push_back({.vertex = d3d::screen::vertex,
+                       .pixel = shaders::merge[variant | gamma],
+                       .colours = {picture},
+                       .blend = variant & shaders::OfGlass ? Blend::Over : Blend::Off});
+  }
+  for (const uint32_t light : {0u, shaders::AtOnce, shaders::AtOnce | shaders::CorrectsGamma})
+    for (const Blend blend : {Blend::Off, Blend::Over}) addFaces(light, {BGRA8}, blend);
+  for (const uint32_t gamma : {0u, shaders::CorrectsGamma})
+    addFaces(shaders::AtOnce | shaders::InShadows | gamma, {BGRA8}, Blend::Over);
+  addFaces(shaders::Multiply, {BGRA8}, Blend::Multiply);
+  addFaces(0, {}, Blend::NoColour);
+  all.push_back({.vertex = d3d::screen::vertex,
+                 .pixel = d3d::screen::pixel,
+                 .colours = {RGBA8},
+                 .depth = true,
+                 .blend = Blend::Add});
+  d3d11::Antialias::addFamilies(all);
+  return all;
 }
 
 std::unique_ptr<D3D11Glib> createD3D11Glib(d3d::Turns& turns) {
@@ -69,12 +108,14 @@ void D3D11Glib::endFrame() {
 
 void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
-  const bool lit = faces.lit(), blends = kind.blend != gpu::Blend::Off && !kind.litBlend;
+  const bool lit = faces.lit(), blends = kind.blend != gpu::Blend::Off;
   const bool solid = kind.pass == d3d::Pass::Solid, glass = kind.pass == d3d::Pass::Glass;
-  const bool waits = kind.colour && solid && !lit && blends && merge_.open() == Layer::Faces;
+  // What blends comes on the lit picture.
+  const bool waits = kind.colour && solid && blends &&
+                     (merge_.open() == Layer::Faces || (lit && inShadows_ && merge_.begin(Layer::Faces, kind)));
 
   const bool inLayer =
-      kind.colour && (glass || (solid && (lit || (!blends && (antialias_.isOn() || merge_.open() == Layer::Faces)))));
+      kind.colour && (glass || (solid && !blends && (lit || antialias_.isOn() || merge_.open() == Layer::Faces)));
   if (inLayer && !merge_.begin(glass ? Layer::Glass : Layer::Faces, kind)) return;
   if (kind.colour && !inLayer && !waits) merge_.finish();
   gpu::DepthStencil depth = kind.depth;
@@ -86,20 +127,25 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
   uint32_t variant = kind.texture.texture ? shaders::Textured : 0;
   if (kind.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
+  const d3d11::Cover cover{pixelsOf(kind, faces), kind.projection, {faces.low(), faces.high()}};
   if (!kind.colour) {
     draw.targets.colours = {};
   } else if (inLayer) {
-    draw.targets = merge_.faceTargets(pixelsOf(kind, faces), kind.projection, {faces.low(), faces.high()});
+    draw.targets = merge_.faceTargets(cover);
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
     volumes_.forget();
-  } else if (!waits && lit) {
+  } else if (lit) {
     variant |= shaders::AtOnce | (kind.lights.correctsGamma ? shaders::CorrectsGamma : 0);
   }
   if (kind.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (variant & shaders::AtOnce) draw.records = table_.records();
-  if (waits) return merge_.drawLater(draw, kind.area);
+  if (waits) {
+    const bool inShadows = lit && inShadows_;
+    if (inShadows) merge_.cover(cover);
+    return merge_.drawLater(draw, kind.area, inShadows ? &shaders::surface[variant | shaders::InShadows] : nullptr);
+  }
   device_->draw(draw), device_->flushPortion();
 }
 

@@ -33,9 +33,10 @@ class D3D11Glib final : public DeviceGlib {
   void markLit(const LightRecord& light) override;
 
  private:
+  std::vector<gpu::DrawFamily> families() const;
   void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
   void settle() override;
-  void finishFaces() override { flushFaces(), hideBehindLines(merge_.glassFaces()), merge_.finish(); }
+  void finishLayers() override { hideBehindLines(merge_.glassFaces()), merge_.finish(); }
   uint8_t awaitedMarks() const override { return merge_.awaitedMarks() | DeviceGlib::awaitedMarks(); }
 
   d3d11::Antialias antialias_;

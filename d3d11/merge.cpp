@@ -23,6 +23,7 @@ static gpu::Area common(const gpu::Area& a, const gpu::Area& b) {
 
 // A bit for each light in the slices of the shadows.
 constexpr size_t lightsPerSlice = 32, mostSlices = 32;
+constexpr size_t shadowsPlace = 5;  // among the textures of a shader
 
 gpu::Texture* Merge::texture(DeviceScratch::Use use) const { return frame_->scratch->on(*device_, use); }
 
@@ -45,13 +46,17 @@ bool Merge::begin(Layer layer, const d3d::DrawKind& kind) {
   return true;
 }
 
-gpu::Targets Merge::faceTargets(const gpu::Area& covered, uint32_t projection, const FloatBox& box) {
+void Merge::cover(const Cover& faces) {
   if (drawn_.width) {
-    drawn_ = united(drawn_, covered), box_.add(box);
-    if (projection != projection_) projection_.reset();
+    drawn_ = united(drawn_, faces.pixels), box_.add(faces.box);
+    if (faces.projection != projection_) projection_.reset();
   } else {
-    drawn_ = covered, box_ = box, projection_ = projection;
+    drawn_ = faces.pixels, box_ = faces.box, projection_ = faces.projection;
   }
+}
+
+gpu::Targets Merge::faceTargets(const Cover& faces) {
+  cover(faces);
   using enum DeviceScratch::Use;
   gpu::Texture* const colour = open_ == Layer::Glass ? texture(Glass) : frame_->colour.get();
   return {{{{colour}, {texture(Type)}, {texture(Normals)}, {texture(Owns)}}}, frame_->depth.get()};
@@ -61,8 +66,8 @@ std::optional<FloatBox> Merge::boxOf(uint32_t projection) const {
   return open_ != Layer::None && projection == projection_ ? std::optional(box_) : std::nullopt;
 }
 
-void Merge::drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area) {
-  waiting_.push_back({draw, area});
+void Merge::drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area, const gpu::Shader* inShadows) {
+  waiting_.push_back({draw, area, inShadows});
   texturesWait_ |= draw.textures[0].texture != nullptr;
   if (draw.depth.stencil) awaitedMarks_ |= draw.depth.readMask;
 }
@@ -73,8 +78,17 @@ void Merge::finish() {
   open_ = Layer::None;
   for (Later& later : waiting_) {
     marker_.limitTo(later.area, later.draw.depth);
+    if (later.inShadows && hasShadows())
+      later.draw.pixel = later.inShadows, later.draw.textures[shadowsPlace].texture = texture(DeviceScratch::Shadows);
     device_->draw(later.draw);
   }
+  clearShadows();
+}
+
+void Merge::clearShadows() {
+  const std::array<uint32_t, 4> nothing{};
+  for (; shadowedSlices_; --shadowedSlices_)
+    device_->clear({{{{texture(DeviceScratch::Shadows), int32_t(shadowedSlices_ - 1)}}}}, part(), {&nothing, 1});
 }
 
 void Merge::makeRoomForShadows(size_t lights) {
@@ -91,6 +105,11 @@ void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inVi
   if (open_ == Layer::None || area.width < 1 || area.height < 1 || !shadows ||
       slice >= size_t(gpu::infoOf(*shadows).slices))
     return volumes.clear();
+  // What waits is in the picture then.
+  std::vector<gpu::Draw> missing;
+  for (const Later& later : waiting_)
+    if (later.inShadows && later.draw.depth.write && later.draw.depths == inView.depths) missing.push_back(later.draw);
+  volumes.copyDepths(*frame_, missing);
   gpu::Draw counting = inView;
   counting.scissor = inView.scissor ? common(*inView.scissor, area) : area;
   if (!volumes.count(*frame_, counting, view)) return;
@@ -143,8 +162,6 @@ void Merge::merge() {
 
   const std::array<uint32_t, 4> nothing{};
   device_->clear({{{{texture(Type)}}}}, area, {&nothing, 1});
-  for (; shadowedSlices_; --shadowedSlices_)
-    device_->clear({{{{texture(Shadows), int32_t(shadowedSlices_ - 1)}}}}, area, {&nothing, 1});
 }
 
 }  // namespace d3d11

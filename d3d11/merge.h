@@ -17,6 +17,13 @@ namespace d3d11 {
 
 enum class Layer : uint8_t { None, Faces, Glass };
 
+// Where faces lie: in the picture, and in a box in the view.
+struct Cover {
+  gpu::Area pixels;
+  uint32_t projection = 0;
+  FloatBox box;
+};
+
 class Merge {
  public:
   Merge(const d3d::Turn& device, d3d::Table& table, Antialias& antialias, d3d::AreaMarker& marker)
@@ -29,8 +36,10 @@ class Merge {
   // Begins a layer for faces that look so, in their viewport, scissor and lights, unless it is open already. False
   // without the memory.
   bool begin(Layer layer, const d3d::DrawKind& kind);
-  // Where faces are drawn that cover this part of it, and lie in a box in the view.
-  gpu::Targets faceTargets(const gpu::Area& covered, uint32_t projection, const FloatBox& box);
+  // Where faces are drawn.
+  gpu::Targets faceTargets(const Cover& faces);
+  // Shadows are wanted there, too.
+  void cover(const Cover& faces);
   // The box around its faces, none when some have another projection.
   std::optional<FloatBox> boxOf(uint32_t projection) const;
   // Where each pixel tells whether a see-through face lies there, when some wait; 0 takes them away.
@@ -42,8 +51,9 @@ class Merge {
   // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
   void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view);
 
-  // Draws in an area when the layer ends. Its memory is lent until the frame ends.
-  void drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area);
+  // Draws in an area when the layer ends. Its memory is lent until the frame ends. `inShadows` is the shader where some
+  // were added; null for what none falls on.
+  void drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area, const gpu::Shader* inShadows);
   // The marks in the stencil that draws wait for.
   uint8_t awaitedMarks() const { return awaitedMarks_; }
   // Some of them read textures, which must not change until then.
@@ -53,6 +63,7 @@ class Merge {
 
  private:
   void merge();
+  void clearShadows();
   // Of the picture: where the layer may draw, and where it was drawn on.
   gpu::Area limits() const;
   gpu::Area part() const;
@@ -74,6 +85,7 @@ class Merge {
   struct Later {
     gpu::Draw draw;
     d3d::ClipAreas::Area area;
+    const gpu::Shader* inShadows;
   };
   std::vector<Later> waiting_;
   uint8_t awaitedMarks_ = 0;

@@ -8,11 +8,11 @@
 namespace d3d11::shaders {
 
 // Bits of a surface's variant.
-constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4, Recoloured = 8;
+constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4, Recoloured = 8, InShadows = 32;
 // Of a merge's variant.
 constexpr uint32_t OfGlass = 1, Shadowed = 2;
 // Of both.
-constexpr uint32_t CorrectsGamma = 16, Variants = 32;
+constexpr uint32_t CorrectsGamma = 16, Variants = 64;
 
 extern const gpu::Shader surfaceVertex;
 extern const std::array<gpu::Shader, Variants> surface, merge;

@@ -42,6 +42,32 @@ void D3D9Glib::prepare() {
   draw.targets = {{{{colour.get()}}}, depth.get()};
   device_->prepare(draw);
   device_->flush();
+  prepareLater(families());
+}
+
+std::vector<gpu::DrawFamily> D3D9Glib::families() {
+  using gpu::Blend, gpu::Format;
+  std::vector<gpu::DrawFamily> all;
+  const auto addFaces = [&](uint32_t variant, Format target, Blend blend) {
+    for (const uint32_t texels : {0u, Textured, Textured | Recoloured})
+      all.push_back({.vertex = litShader,
+                     .pixel = surfaceShader(variant | texels),
+                     .layout = &d3d::FaceBatch::layout,
+                     .colours = {target},
+                     .depth = true,
+                     .blend = blend});
+  };
+  for (const uint32_t gamma : {0u, CorrectsGamma}) {
+    for (const Blend blend : {Blend::Off, Blend::Over, Blend::NoColour}) addFaces(gamma, Format::BGRA8, blend);
+    addFaces(gamma | Multiply, Format::BGRA8, Blend::Multiply);
+  }
+  all.push_back({.vertex = d3d::screen::vertex,
+                 .pixel = lightShader,
+                 .colours = {Format::BGRA8},
+                 .depth = true,
+                 .blend = Blend::Add});
+  addFaces(0, Format::RGBA32F, Blend::Off);  // light that is measured
+  return all;
 }
 
 std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns) {

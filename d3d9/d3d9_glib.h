@@ -21,6 +21,7 @@ class D3D9Glib final : public DeviceGlib {
   void endShadows() override;
 
  private:
+  static std::vector<gpu::DrawFamily> families();
   void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
   void settle() override { flushFaces(); }
 

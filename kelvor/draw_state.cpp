@@ -176,7 +176,8 @@ uint32_t RDKelvor::prepareTexels() {
 // Devices stretch dashes by any scale. Here they keep whole pixels, so that all look alike.
 float RDKelvor::dashScale(bool anchored) const {
   const float scale = anchored ? view_.edgePatternScale : view_.patternScale;
-  return plans_ ? scale : std::floor(scale + 0.5f);
+  constexpr float least = 1.01f;
+  return !plans_ ? std::floor(scale + 0.5f) : scale >= least ? scale : 1;
 }
 
 void RDKelvor::setColourTerms(const float* c) {

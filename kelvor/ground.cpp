@@ -138,7 +138,7 @@ void RDKelvor::markLit(const LightRecord&) {
 // Painted like any other, so each pixel has the light of the face that is seen there, whatever lies in the same place.
 // castsShadows has made room for it.
 void RDKelvor::shadowFinalPass(LightRecord* light) {
-  lighting_.setOptions(true, light);
+  lighting_.setOptions(true, light, target_.word ? kelvor::roundingOf(lightsAdded_++) : 0);
   light_ = target_, light_.alpha = nullptr;
   if (target_.word) light_.word = reserve(lightWords_);
   if (target_.colour) light_.colour = reserve(lightColours_, 3);

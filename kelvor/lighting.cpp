@@ -39,13 +39,19 @@ void Lighting::clear() {
 }
 
 void Lighting::setList(const LightRecord* list) {
-  list_ = list, single_ = nullptr, skipShadowCasters_ = terms_.hasOthers = false;
+  list_ = list, single_ = nullptr, rounding_ = 0, skipShadowCasters_ = terms_.hasOthers = false;
   clear();
   sorted_ = hasTerms_ = false;
 }
 
-void Lighting::setOptions(bool enable, const LightRecord* single) {
-  single_ = enable ? single : nullptr;
+float roundingOf(size_t light) {
+  constexpr double golden = 0.6180339887498949;  // no pattern among the lights keeps step with it
+  const double place = 0.5 + golden * double(light);
+  return float((place - std::floor(place) - 0.5) / 255);
+}
+
+void Lighting::setOptions(bool enable, const LightRecord* single, float rounding) {
+  single_ = enable ? single : nullptr, rounding_ = rounding;
   skipShadowCasters_ = enable && !single, terms_.hasOthers = enable;
   sorted_ = hasTerms_ = false;
 }

@@ -61,12 +61,16 @@ namespace lanes16 {
 Shine shine;
 }
 
+// What comes to the colours of a picture in one light before they are rounded to bytes. It differs from light to light,
+// so that many weak ones add up to what they are, and not to nothing.
+float roundingOf(size_t light);
+
 class Lighting {
  public:
   // A new list; forgets everything that was derived from the old one.
   void setList(const LightRecord* list);
   // A shadow pass: one light alone, or without one all that cast no shadows.
-  void setOptions(bool enable, const LightRecord* single);
+  void setOptions(bool enable, const LightRecord* single, float rounding = 0);
   bool hasList() const { return list_ != nullptr; }  // in all passes of a lit picture
 
   // Sorts the lights for an element, unless it is still the last one in its last place. `sphere()` tells where it lies.
@@ -84,7 +88,11 @@ class Lighting {
   // Whether a copy of another state gives the same colours.
   bool isLike(const Lighting& o) const { return version_ == o.version_ && terms_.view == o.terms_.view; }
 
-  void light(const UnlitVertices& vertices, size_t count, LitColour* out) const { shine(terms_, vertices, count, out); }
+  void light(const UnlitVertices& vertices, size_t count, LitColour* out) const {
+    shine(terms_, vertices, count, out);
+    for (size_t i = 0; rounding_ != 0 && i < count; ++i)
+      for (float& c : out[i].specular) c += rounding_;  // texels do not change it
+  }
 
  private:
   enum class Reach : uint8_t { None, Cone, Everything };
@@ -94,6 +102,7 @@ class Lighting {
 
   const LightRecord *list_ = nullptr, *single_ = nullptr;
   bool skipShadowCasters_ = false, sorted_ = false;
+  float rounding_ = 0;
   KelvorElement sortedElement_;
   std::vector<Reach> reaches_, nextReaches_;  // how each spot light meets it, and the next element
   uint64_t version_ = 1;                      // of the lights

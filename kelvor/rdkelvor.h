@@ -295,6 +295,7 @@ class RDKelvor : public PassState {
   Scratch<uint32_t> lightWords_;
   Scratch<float> lightColours_;
   kelvor::RasterTarget light_;  // where the picture in one light is painted; no planes at other times
+  size_t lightsAdded_ = 0;      // of those that cast shadows
   std::optional<kelvor::Clearing> ownDepth_;
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};

@@ -140,6 +140,7 @@ void RDKelvor::scissorOn(int left, int top, int right, int bottom) {
 void RDKelvor::beginShadows() {
   counts_.open();
   lighting_.setOptions(true, nullptr);
+  lightsAdded_ = 0;
 }
 void RDKelvor::beginDepthOnlyPass() {
   PassState::beginDepthOnlyPass();

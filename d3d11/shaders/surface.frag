@@ -5,9 +5,8 @@
 const bool textured = (variant & 1u) != 0;
 const bool atOnce = (variant & 2u) != 0;    // they are lit here, for they cannot wait for the merge
 const bool multiply = (variant & 4u) != 0;  // they darken what lies behind
-
-bool isHidden(int light) { return false; }
-#include "d3d/shaders/light.glsl"
+const bool shadowed = (variant & 32u) != 0;
+#include "d3d11/shaders/shadows.glsl"
 #include "d3d/shaders/texture.glsl"
 
 layout(location = 0) in vec4 colour;
@@ -43,7 +42,10 @@ void main() {
     outOwn = own;
     outType = uvec2(kind | (n.z < 0 ? 256u : 0u) | look.projection << 9, number - 1);
   } else {
-    if (material != 0) kind = Shaded;  // by the merge, where it lies in shadows
+    if (material != 0) {
+      kind = Shaded;  // by the merge, where it lies in shadows, unless that is over
+      if (shadowed) outColour.rgb *= notHidden();
+    }
     outOwn = outColour;
     outType = uvec2(kind, 0);
   }

@@ -35,7 +35,9 @@ bool Core::wait(uint64_t submission) {
 }
 
 bool Core::settle() {
-  if (inherited() || stuck) return false;
+  if (inherited()) return false;
+  background.stop();
+  if (stuck) return false;
   loss = Loss::None;  // one that a test provoked
   wait(submitted);
   return !stuck;

@@ -1,6 +1,7 @@
 // What all files of a device share: Vulkan's calls, its limits, how far the GPU is, and why the device is lost.
 #pragma once
 
+#include "platform/gpu/background.h"
 #include "platform/gpu/provoked.h"
 #include "platform/gpu/vulkan.h"
 
@@ -26,6 +27,7 @@ struct Core {
   const uint32_t born = forks();
   Provoked provoked;
   uint64_t memoryUsed = 0;  // by textures and lent memory
+  Background background;    // makes what will be drawn with
 
   // Whether so much more may be used.
   bool allows(uint64_t bytes) const { return memoryUsed + bytes <= provoked.memoryLimit; }

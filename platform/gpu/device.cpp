@@ -80,6 +80,7 @@ struct Device::Impl {
   uint32_t portion = 30000;
   bool hasDrawn = false;
 
+  static Impl& of(const Device& device) { return *device.impl_; }
   bool start(const Adapter& adapter);
   bool owns(const Texture& texture) const { return texture.owner == &textures; }
   bool fits(const Targets& targets) const;
@@ -335,7 +336,8 @@ void Device::Impl::count(const Draw& draw) {
     if (!drawn) continue;
     ++drawn->draws;
     drawn->primitives += draw.count / 3;
-    drawn->vertexBytes += draw.vertices.size;
+    // Lines have their corners in records.
+    drawn->vertexBytes += draw.layout ? draw.vertices.size : draw.indices.size ? draw.records.size : 0;
     drawn->indexBytes += draw.indices.size;
   }
   totals.screens += !draw.layout && draw.count == 3;
@@ -367,6 +369,15 @@ bool Device::prepare(const Draw& draw) {
   // The others may wait. With the first one the driver loads what has to stay until it has done all of them.
   return std::exchange(d.hasDrawn, true) || finish();
 }
+
+void prepareLater(Device& device, std::vector<DrawFamily> families) {
+  Device::Impl& d = Device::Impl::of(device);
+  if (d.core.lost()) return;
+  Living::waitAtExit();  // for the driver
+  d.pipelines.prepareLater(std::move(families));
+}
+
+uint64_t unforeseenFamilies(const Device& device) { return Device::Impl::of(device).pipelines.unforeseen(); }
 
 bool Device::Impl::submit() {
   handedOver = totals.all.primitives, waitingPixels = 0;

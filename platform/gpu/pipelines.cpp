@@ -1,25 +1,35 @@
 #include "platform/gpu/pipelines.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "base/restore.h"
 #include "platform/gpu/textures.h"
 
 namespace gpu {
 namespace {
 
-PipelineKey keyOf(const Draw& draw) {
-  PipelineKey key{.vertex = draw.vertex->code.data(),
-                  .layout = draw.layout,
-                  .vertexVariant = draw.vertex->variant,
-                  .blend = draw.blend,
-                  .hasDepth = draw.targets.depth != nullptr};
-  if (draw.pixel) {
-    key.pixel = draw.pixel->code.data();
-    key.pixelVariant = draw.pixel->variant;
-  }
-  for (size_t i = 0; i < key.colours.size(); ++i)
-    if (const Texture* target = draw.targets.colours[i].texture) key.colours[i] = target->info.format;
-  return key;
+DrawFamily familyOf(const Draw& draw) {
+  DrawFamily family{.vertex = *draw.vertex,
+                    .pixel = draw.pixel ? *draw.pixel : Shader(),
+                    .layout = draw.layout,
+                    .depth = draw.targets.depth != nullptr,
+                    .blend = draw.blend};
+  for (size_t i = 0; i < family.colours.size(); ++i)
+    if (const Texture* target = draw.targets.colours[i].texture) family.colours[i] = target->info.format;
+  return family;
+}
+
+PipelineKey keyOf(const DrawFamily& f) {
+  return {.vertex = f.vertex.code.data(),
+          .pixel = f.pixel.code.data(),
+          .layout = f.layout,
+          .vertexVariant = f.vertex.variant,
+          .pixelVariant = f.pixel.variant,
+          .colours = f.colours,
+          .blend = f.blend,
+          .hasDepth = f.depth,
+          .zero = {}};
 }
 
 struct Factors {
@@ -65,40 +75,77 @@ bool Pipelines::start() {
 }
 
 void Pipelines::end() {
-  for (auto& [key, pipeline] : made_) core_.vk.DestroyPipeline(core_.device, pipeline.handle, nullptr);
+  for (auto& [key, made] : made_) core_.vk.DestroyPipeline(core_.device, made.pipeline.handle, nullptr);
   for (auto& [code, module] : modules_) core_.vk.DestroyShaderModule(core_.device, module.handle, nullptr);
   core_.vk.DestroyPipelineLayout(core_.device, layout_, nullptr);
   core_.vk.DestroyDescriptorSetLayout(core_.device, bindings_, nullptr);
 }
 
-bool Pipelines::prepare(const Shader& shader) { return module(shader); }
+bool Pipelines::isRefused(const Shader& shader) {
+  return !shader.code.empty() && core_.provoked.fails(Call::Shader, shader.name);
+}
+
+bool Pipelines::prepare(const Shader& shader) { return !isRefused(shader) && module(shader); }
 
 const Pipelines::Module* Pipelines::module(const Shader& shader) {
-  if (shader.code.empty() || core_.provoked.fails(Call::Shader, shader.name)) return nullptr;
+  if (shader.code.empty()) return nullptr;
+  const std::lock_guard hold(lock_);
   Module& made = modules_[shader.code.data()];
   if (made.handle) return &made;
   made.interface = readInterface(shader.code);
   const VkShaderModuleCreateInfo info{.sType = VK_STRUCTURE_TYPE_SHADER_MODULE_CREATE_INFO,
                                       .codeSize = shader.code.size_bytes(),
                                       .pCode = shader.code.data()};
-  if (!core_.good(core_.vk.CreateShaderModule(core_.device, &info, nullptr, &made.handle))) return nullptr;
-  return &made;
+  return core_.vk.CreateShaderModule(core_.device, &info, nullptr, &made.handle) ? nullptr : &made;
+}
+
+std::pair<Pipelines::Made&, bool> Pipelines::placeOf(const PipelineKey& key) {
+  const std::lock_guard hold(lock_);
+  const auto [at, isNew] = made_.try_emplace(key);
+  return {at->second, isNew};
+}
+
+bool Pipelines::make(Made& made, const DrawFamily& family) {
+  int before = Made::Missing;
+  if (!made.state.compare_exchange_strong(before, Made::UnderWay)) return false;
+  const AtExit over([&] {
+    made.state = made.pipeline.handle ? Made::Ready : Made::Missing;
+    made.state.notify_all();
+  });
+  made.pipeline = make(family);
+  return true;
+}
+
+void Pipelines::prepareLater(std::vector<DrawFamily> families) {
+  for (const DrawFamily& family : families) placeOf(keyOf(family));
+  core_.background.start([this, families = std::move(families), next = size_t(0)]() mutable {
+    if (next == families.size()) return false;
+    const DrawFamily& family = families[next++];
+    make(placeOf(keyOf(family)).first, family);
+    return true;
+  });
 }
 
 const Pipeline* Pipelines::find(const Draw& draw) {
-  const PipelineKey key = keyOf(draw);
+  const DrawFamily family = familyOf(draw);
+  const PipelineKey key = keyOf(family);
   if (last_ && key == lastKey_) return last_;
-  Pipeline& found = made_[key];
-  if (!found.handle) found = make(draw, key);
-  if (!found.handle) return nullptr;
+  const auto [found, isNew] = placeOf(key);
+  unforeseen_ += isNew;
+  if (found.state != Made::Ready) {
+    const bool refused[] = {isRefused(family.vertex), isRefused(family.pixel)};
+    if (refused[0] || refused[1]) return nullptr;
+    while (!make(found, family) && found.state != Made::Ready) found.state.wait(Made::UnderWay);
+    if (found.state != Made::Ready) return nullptr;
+  }
   lastKey_ = key;
-  return last_ = &found;
+  return last_ = &found.pipeline;
 }
 
-Pipeline Pipelines::make(const Draw& draw, const PipelineKey& key) {
-  const Module* const vertex = module(*draw.vertex);
-  const Module* const pixel = draw.pixel ? module(*draw.pixel) : nullptr;
-  if (!vertex || (draw.pixel && !pixel)) return {};
+Pipeline Pipelines::make(const DrawFamily& draw) {
+  const Module* const vertex = module(draw.vertex);
+  const Module* const pixel = module(draw.pixel);
+  if (!vertex || (!draw.pixel.code.empty() && !pixel)) return {};
   const Interface reads = vertex->interface, writes = pixel ? pixel->interface : Interface();
   Pipeline made{.bindings = reads.bindings | writes.bindings,
                 .wholeTextures = reads.wholeTextures | writes.wholeTextures,
@@ -116,8 +163,8 @@ Pipeline Pipelines::make(const Draw& draw, const PipelineKey& key) {
                           .pSpecializationInfo = &variants[stageCount]};
     ++stageCount;
   };
-  addStage(VK_SHADER_STAGE_VERTEX_BIT, *vertex, key.vertexVariant);
-  if (pixel) addStage(VK_SHADER_STAGE_FRAGMENT_BIT, *pixel, key.pixelVariant);
+  addStage(VK_SHADER_STAGE_VERTEX_BIT, *vertex, draw.vertex.variant);
+  if (pixel) addStage(VK_SHADER_STAGE_FRAGMENT_BIT, *pixel, draw.pixel.variant);
 
   // Inputs that the layout lacks come from a second buffer, of zeros.
   const std::span<const Element> elements = draw.layout ? draw.layout->elements : std::span<const Element>();
@@ -166,7 +213,7 @@ Pipeline Pipelines::make(const Draw& draw, const PipelineKey& key) {
   const Factors& f = factors[size_t(draw.blend)];
   const VkBlendOp operation = draw.blend == Blend::Largest ? VK_BLEND_OP_MAX : VK_BLEND_OP_ADD;
   for (uint32_t i = 0; i < formats.size(); ++i) {
-    formats[i] = row(key.colours[i]).vulkan;
+    formats[i] = row(draw.colours[i]).vulkan;
     const bool written = formats[i] && writes.outputs >> i & 1 && draw.blend != Blend::NoColour;
     blends[i] = {!i && draw.blend > Blend::NoColour,
                  f.from,
@@ -180,7 +227,7 @@ Pipeline Pipelines::make(const Draw& draw, const PipelineKey& key) {
   const VkPipelineColorBlendStateCreateInfo blend{.sType = VK_STRUCTURE_TYPE_PIPELINE_COLOR_BLEND_STATE_CREATE_INFO,
                                                   .attachmentCount = core_.targetCount,
                                                   .pAttachments = blends.data()};
-  const VkFormat depthFormat = key.hasDepth ? core_.depthFormat : VK_FORMAT_UNDEFINED;
+  const VkFormat depthFormat = draw.depth ? core_.depthFormat : VK_FORMAT_UNDEFINED;
   const VkPipelineRenderingCreateInfo rendering{.sType = VK_STRUCTURE_TYPE_PIPELINE_RENDERING_CREATE_INFO,
                                                 .colorAttachmentCount = core_.targetCount,
                                                 .pColorAttachmentFormats = formats.data(),
@@ -202,8 +249,7 @@ Pipeline Pipelines::make(const Draw& draw, const PipelineKey& key) {
                                           .pColorBlendState = &blend,
                                           .pDynamicState = &dynamic,
                                           .layout = layout_};
-  if (!core_.good(core_.vk.CreateGraphicsPipelines(core_.device, nullptr, 1, &info, nullptr, &made.handle)))
-    made.handle = nullptr;
+  if (core_.vk.CreateGraphicsPipelines(core_.device, nullptr, 1, &info, nullptr, &made.handle)) made.handle = nullptr;
   return made;
 }
 

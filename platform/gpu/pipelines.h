@@ -1,9 +1,12 @@
 // Shaders, and the pipelines that draws need of them.
 #pragma once
 
+#include <atomic>
+#include <mutex>
 #include <unordered_map>
 
 #include "platform/gpu/core.h"
+#include "platform/gpu/families.h"
 #include "platform/gpu/interface.h"
 
 namespace gpu {
@@ -38,6 +41,8 @@ class Pipelines {
 
   bool prepare(const Shader& shader);
   const Pipeline* find(const Draw& draw);  // made when it is new; null when it cannot be
+  void prepareLater(std::vector<DrawFamily> families);
+  uint64_t unforeseen() const { return unforeseen_; }
   VkPipelineLayout layout() const { return layout_; }
 
  private:
@@ -50,16 +55,28 @@ class Pipelines {
       return std::hash<std::string_view>()({reinterpret_cast<const char*>(&key), sizeof key});
     }
   };
+  // Made by the first who needs it, in the background or for a draw; others wait.
+  struct Made {
+    enum : int { Missing, UnderWay, Ready };
+    std::atomic<int> state = Missing;
+    Pipeline pipeline;
+  };
   Core& core_;
   VkDescriptorSetLayout bindings_ = nullptr;
   VkPipelineLayout layout_ = nullptr;
+  std::mutex lock_;  // of these two; what they hold stays where it is
   std::unordered_map<const uint32_t*, Module> modules_;
-  std::unordered_map<PipelineKey, Pipeline, Hash> made_;
+  std::unordered_map<PipelineKey, Made, Hash> made_;
+  uint64_t unforeseen_ = 0;
   PipelineKey lastKey_{};
   const Pipeline* last_ = nullptr;
 
+  bool isRefused(const Shader& shader);  // by a test
   const Module* module(const Shader& shader);
-  Pipeline make(const Draw& draw, const PipelineKey& key);
+  std::pair<Made&, bool> placeOf(const PipelineKey& key);  // and whether it is new
+  // False when somebody else makes it, or has made it.
+  bool make(Made& made, const DrawFamily& family);
+  Pipeline make(const DrawFamily& family);
 };
 
 }  // namespace gpu

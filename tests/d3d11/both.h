@@ -28,7 +28,12 @@ class Both : public testing::Test {
     frame.colour = texture(gpu::Format::BGRA8), frame.depth = texture(gpu::Format::DepthStencil);
     frame.scratch = std::make_shared<DeviceScratch>();
     ASSERT_TRUE(device_->bind(frame));
+    device_->prepare(), foreseen_ = gpu::unforeseenFamilies(*device);
     begin();
+  }
+  void TearDown() override {
+    if (!device) return;
+    EXPECT_EQ(gpu::unforeseenFamilies(*device), foreseen_) << "a draw had to wait for its shaders";
   }
   virtual std::unique_ptr<RDGlibD3D> make(d3d::Turns& on) { return createD3D11Glib(on); }
   // A new frame on white, in the view and state of the painter.
@@ -64,4 +69,7 @@ class Both : public testing::Test {
   DeviceFrame frame;
   std::optional<d3d::Turns> turns_;
   std::unique_ptr<RDGlibD3D> device_;
+
+ private:
+  uint64_t foreseen_ = 0;
 };

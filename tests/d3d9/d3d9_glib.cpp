@@ -15,7 +15,7 @@ class Forward : public Both {
     ASSERT_TRUE(weak);
     start(weak.get());
   }
-  void TearDown() override { device_.reset(); }
+  void TearDown() override { Both::TearDown(), device_.reset(); }
   // Two faces over each other.
   void paint() {
     begin();

@@ -56,6 +56,32 @@ static const Scene wallsInALamp{"walls beside a lamp", {.levels = 255, .litAtCor
 static const Scene parallelLight{
     "ambient light in a parallel view", {.levels = 2}, [](Stage& s) { lightOnFloor(s, false, [](RDView*) {}); }};
 
+// Each adds less than a level.
+static const Scene weakLamps{"many weak lamps", {.levels = 4, .others = 2e-3}, [](Stage& s) {
+                               RDView* const v = s.shadowed(1);
+                               const float weak[] = {0.004f, 0.003f, 0.002f, 1};
+                               for (int i = 0; i < 60; ++i) {
+                                 const double falls[] = {std::cos(i / 9.0), std::sin(i / 9.0), -1.5};
+                                 rd_addLight(v, weak, 1, nullptr, falls, 0, 0);
+                               }
+                               s.floor(v, s.grey, 0);
+                               s.box(v, s.red, {15, 5, 0}, 14, 30);
+                               s.show(v);
+                             }};
+
+static const Scene sunnyPlan{"a plan in the sun", {.levels = 4, .others = 1e-3}, [](Stage& s) {
+                               RDView* const v = s.flat();
+                               const float sun[] = {1, 1, 1};
+                               const double falls[] = {0.5, -0.4, -0.8};
+                               rd_viewPhong(v, 0, 0);
+                               rd_addSolarLight(v, sun, falls);
+                               s.shape(v, s.grey, {40, 40, -8, 600, 40, -8, 600, 440, -8, 40, 440, -8});
+                               s.line(v, s.blue, {20, 60, -7, 620, 300, -7});
+                               s.shape(v, s.red, {200, 150, 8, 400, 150, 8, 400, 300, 8, 200, 300, 8});
+                               s.line(v, s.blue, {20, 200, 9, 620, 240, 9});
+                               s.show(v);
+                             }};
+
 static const Scene spheres{"spheres", {.levels = 32, .others = 1e-4, .mean = 2, .litAtCorners = 8}, [](Stage& s) {
                              RDView* const v = s.solid();
                              const double x[] = {1, 0, 0}, y[] = {0, 1, 0};

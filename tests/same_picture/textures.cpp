@@ -49,18 +49,36 @@ static const Scene mapped{
     }};
 
 // No light shines on pictures, but they lie in its shadows.
-static const Scene mosaic{"picture in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) {
-                            const std::vector<uint8_t> texels = checks(64);
-                            rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
-                            const uint32_t texture = Checks;
-                            const double corners[] = {-55, -55, 0, 55, -55, 0, -55, 55, 0, 55, 55, 0};
-                            RDView* const v = s.shadowed(2);
-                            RDElement* const e = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
-                            rd_addMosaic(e, 1, 1, &texture, corners);
-                            s.end(v, e);
-                            s.box(v, s.red, {15, 5, 0}, 14, 30);
-                            s.show(v);
-                          }};
+static void paintPictureInShadows(Stage& s, bool mayShowThrough) {
+  const std::vector<uint8_t> texels = checks(64);
+  rd_defineTexture(Checks, "checks", 64, 64, mayShowThrough, 0, texels.data());
+  const uint32_t texture = Checks;
+  const double corners[] = {-55, -55, 0.1, 55, -55, 0.1, -55, 55, 0.1, 55, 55, 0.1};
+  RDView* const v = s.shadowed(2);
+  s.floor(v, s.grey, 0);
+  RDElement* const e = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+  rd_addMosaic(e, 1, 1, &texture, corners);
+  s.end(v, e);
+  s.box(v, s.red, {15, 5, 0}, 14, 30);
+  s.show(v);
+}
+static const Scene mosaic{
+    "picture in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) { paintPictureInShadows(s, false); }};
+static const Scene mosaicWithAlpha{
+    "picture with alpha in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) { paintPictureInShadows(s, true); }};
+
+// The material of faces in the light, with what lies behind them.
+static const Scene iconMaterial{"clear icons as materials", {.levels = 4, .others = 1e-3}, [](Stage& s) {
+                                  const std::vector<uint8_t> texels = leaf(64);
+                                  rd_defineIcon(Leaf, "leaf", 64, 64, 1, 0, texels.data());
+                                  RDView* const v = s.solid(true, 12);
+                                  s.floor(v, s.red, 0);
+                                  const RDMatSymb* const look =
+                                      rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Leaf, 1, 0));
+                                  for (const double x : {-40, 0})
+                                    s.shape(v, look, {x, -20, 5, x + 35, -20, 5, x + 35, 20, 5, x, 20, 5});
+                                  s.show(v);
+                                }};
 
 // Seen by somebody who stands on it: near the horizon the texture changes fast, and parts of the face lie behind the
 // eye.

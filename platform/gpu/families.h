@@ -1,0 +1,25 @@
+// What drivers take long to make for draws, made ahead.
+#pragma once
+
+#include <vector>
+
+#include "platform/gpu/gpu.h"
+
+namespace gpu {
+
+// Draws that need the same of a driver.
+struct DrawFamily {
+  Shader vertex{}, pixel{};  // without code: none
+  const Layout* layout = nullptr;
+  std::array<Format, 4> colours{};  // of the targets
+  bool depth = false;
+  Blend blend = Blend::Off;
+};
+
+// Makes what these draws need in the background, in this order; a draw that comes before waits for its own alone. Call
+// it when a draw was prepared, once for a device.
+void prepareLater(Device& device, std::vector<DrawFamily> families);
+// How many families have been drawn that were not named there.
+uint64_t unforeseenFamilies(const Device& device);
+
+}  // namespace gpu
