@@ -20,7 +20,8 @@ RD_API void rd_resetCache(RDCache* cache);
 RD_API RDElement* rd_findElementByID(RDCache* cache, uint32_t id);
 /* Smooths the outlines of complex shapes that are added after it, by this distance, and nothing else. */
 RD_API void rd_filterAndThinPolys(RDCache* cache, double tolerance, int32_t on);
-/* The largest angle at which faces of a mesh without normals meet smoothly, for meshes that are added after it. */
+/* The largest angle, in radians, at which faces of a mesh without normals meet smoothly, for meshes that are added
+   after it. At first 0.8. */
 RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 
 /* Elements: begin, add geometry and symbologies, end. Elements are painted in the order of their assignment, and within
@@ -54,8 +55,8 @@ RD_API void rd_setSubElemMatSymb(RDElement* element, uintptr_t key, const RDMatS
 /* Highlights the part of an element that has its first symbology, in all views; rd_selectElementIDsInView takes the
    whole element. Returns whether anything changed. */
 RD_API int32_t rd_highlightElement(RDElement* element, int32_t on);
-/* How wireframe display shows the meshes of an element that were added with `wire_mode`: with the first argument alone
-   their edges, with the second alone their faces, else faces, which flag 1 of the display outlines. */
+/* How wireframe display shows the shapes of an element, and its meshes that were added with `wire_mode`: with the first
+   argument alone their edges, with the second alone their faces, else faces, which flag 1 of the display outlines. */
 RD_API void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int32_t no_visible_edges);
 /* Deletes an element, also from views. */
 RD_API void rd_deleteElement(RDElement* element);
@@ -114,8 +115,9 @@ RD_API void rd_defineClip(RDView* view, uint32_t id, const ClipDefinitionPiece* 
 /* Gives a clip that rd_defineTransClip has made the shapes of an element, as rd_defineTransClipFill does. */
 RD_API void rd_defineClipFill(RDView* view, uint32_t id, RDElement* element);
 /* A transform and a clip under an id; defined anew, they change for all that was assigned under them. With a frame mode
-   the transform's rotation and scale replace those of the clips around it. `depth_offset` lifts what is flat (2-D
-   elements). So, with mode 1, labels keep their shape in a long section whose heights the root transform stretches. */
+   the transform's rotation and scale replace those of the clips around it, and what lies under it always faces the eye;
+   transforms within it still move along the axes of the world. `depth_offset` lifts what is flat (2-D elements). So,
+   with mode 1, labels keep their shape in a long section whose heights the root transform stretches. */
 RD_API void rd_defineTransClip(RDView* view, uint32_t id, int32_t frame_mode, const double* transform,
                                double depth_offset, const ClipDefinitionPiece* definition);
 /* rd_defineTransClip that clips like a window in a screen: it leaves what is seen where the shapes of the element would

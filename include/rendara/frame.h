@@ -19,7 +19,8 @@ typedef void (*RDMilestoneCallback)(const uint16_t* name);
 /* Comes first. Sets the library up for the host's main window, which may be 0. Returns 0; 1 when the machine has no
    display; 12 when memory runs out; 56 while views are bound to windows and the call is for another main window or
    other upper flags: rd_assignDC with an empty size unbinds one. With any of the upper 16 flags no device is used until
-   a call without them; RD_INIT_SOFTWARE holds for good. */
+   a call without them; RD_INIT_SOFTWARE holds for good. A call that repeats the window and the upper flags does nothing
+   with its lower ones: give RD_INIT_SOFTWARE with the first call. */
 RD_API uint32_t rd_init(RDWindow window, uint32_t flags);
 /* Does nothing and returns 0: hosts call it once after loading. */
 static inline int32_t initialize(void) { return 0; }
@@ -93,7 +94,8 @@ RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
    no memory for something in the picture, a paint returns 12, and rd_needsPaint 1 until the next paint has renewed the
    picture. */
 
-/* A text that names who paints windows here, alike for all views; the next function tells who has painted this one. */
+/* A text that names who paints windows here, alike for all views, and null for one that is not bound; the next function
+   tells who has painted this one. */
 RD_API const char* rd_getContextStr(RDView* view);
 /* 11 or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. */
 RD_API int32_t rd_isContextAccelerated(RDView* view);

@@ -20,7 +20,7 @@ RD_API void rdi_displayIcon2d(RDView* view, uint32_t texture, const double* posi
 
 /* A grid of cells with a texture each. `textures` has rows x columns ids, row by row; null or undefined ones leave
    their cell free. `points` are the (rows + 1) x (columns + 1) corners, row by row. The first texel of a cell lies at
-   its first corner, the rows of texels run along the columns of the grid. A texture is tinted by the fill colour, which
+   its first corner, the rows of texels run along the rows of the grid. A texture is tinted by the fill colour, which
    white leaves out; tiles and icons keep their colours. */
 RD_API void rd_addMosaic(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
                          const double* points);
@@ -59,7 +59,8 @@ RD_API int32_t rdi_getVisibleTiles(RDView* view, RDMultiResImage* image, int32_t
 /* A tile, in an element without a placement; a flat image takes elements of depth 0. `rows` and `row_bytes` tell of the
    texels, width and height of the tile. Rows of two-colour images are 16-bit run lengths, of the first colour and the
    second in turn, an odd number of them, and follow each other without a gap. Levels that the host gives follow each
-   other; their rows are padded to 4 bytes, and each has half the rows and texels of the one before. */
+   other; their rows are padded to 4 bytes, and each has half the rows and texels of the one before, from the next
+   powers of two on: those of a tile at the edge are as long as if it were so large, or it is refused. */
 RD_API void rd_addImageTile(RDElement* element, RDMultiResImage* image, int32_t level, int32_t row, int32_t column,
                             int32_t rows, int32_t row_bytes, int32_t width, int32_t height, const uint8_t* texels);
 

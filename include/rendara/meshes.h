@@ -3,11 +3,12 @@
    texture coordinates two, colours three floats, which a render material covers unless its own colour is null.
    In polygon lists a negative index hides the edge that starts at its corner; with a polygon size of 0, a 0 ends each
    polygon. An edge that two faces share is drawn once, when either shows it. Hide the edges between the facets of a
-   curved surface: where edges are drawn, its contour and its creases show then, but not its border.
+   curved surface: where edges are drawn its contour shows then, but not its border, nor a ridge that both of its faces
+   hide.
    Corners run counterclockwise, seen from the side to which the normals point: else faces are lit from behind.
    A face is left out when a coordinate is no number or from 1e20 up, as grids mark places without a height.
    Points may come several times: equal ones are one. Without normals, surfaces are smooth where faces meet at less than
-   the angle of rd_setMeshMaxSmoothAngle, and sharp elsewhere. */
+   the angle of rd_setMeshMaxSmoothAngle, 0.8 radians at first, and sharp elsewhere. */
 #ifndef RENDARA_MESHES_H
 #define RENDARA_MESHES_H
 
@@ -49,7 +50,8 @@ RD_API void rd_addColorFillTriMesh(RDElement* element, int32_t index_count, cons
    when there is none, and -3 when the edge is not to be drawn; `vertices` has the corner's vertex. By vertex: the three
    index lists. By face number: `face_ids`. Normals are needed.
    Faces of an id become one mesh, which replaces an earlier one of the id; its index is the id, as with
-   rd_setMatSymbIndex. Drawn are the edges at which faces of an id end. `flip` turns the faces around. */
+   rd_setMatSymbIndex. Over each the texture coordinates are stretched to run from 0 to 1. Drawn are the edges at which
+   faces of an id end. `flip` turns the faces around. */
 RD_API void rd_addFaceTriStrips(RDElement* element, int32_t unused1, int32_t unused2, int32_t corner_count,
                                 int32_t record_count, const uint32_t* records, const int32_t* twins,
                                 const int32_t* vertices, const int32_t* position_indices, const int32_t* normal_indices,

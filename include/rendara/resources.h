@@ -71,9 +71,10 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
    line transparency, 0x4 fill colour, 0x8 fill transparency, 0x10 width, 0x20 style, 0x40 world widths, 0x80 extended
    symbology, 0x100 material, 0x80000000 also into blank symbologies; 0 ends it. */
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
-/* How edges look. Options: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 no hidden
-   edges, 0x800 elements keep their style, 0x1000 edges keep the colour given, 0x2000 the symbology itself, not its
-   colours and width alone, 0x4000 hidden edges too, in its style, 0x8000 hidden edges too, a pixel wide. */
+/* How edges look. Options: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Without 0x1 hidden edges
+   have the colour of their element. Flags: 0x400 no hidden edges, 0x800 elements keep their style, 0x1000 edges keep
+   the colour given, 0x2000 the symbology itself, not its colours and width alone, 0x4000 hidden edges too, in its
+   style, 0x8000 hidden edges too, a pixel wide. */
 RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
                                uint32_t flags);
 /* rd_setEdgeOverride with a symbology for hidden edges, which have a width and style of their own, and the colour of
@@ -92,10 +93,11 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
 /* Up to 16 pairs of lengths, dash and gap, in pixels, or in units of the world for lines with world widths. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
-/* Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open. A mitre is cut off where
-   it would reach farther than at a turn by `limit_angle`, in radians, at most 2.1: pass that for the longest. A round
-   join is a soft curve, at sharp turns flatter than a circle: where it counts put a round dot there. Smooth transparent
-   lines with finishes have one colour; others are darker where they lie over themselves, as between short segments. */
+/* Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open, as those of wide dashed
+   lines without finishes are: give these a join. A mitre is cut off where it would reach farther than at a turn by
+   `limit_angle`, in radians, at most 2.1: pass that for the longest. A round join is a soft curve, at sharp turns
+   flatter than a circle: where it counts put a round dot there. Smooth transparent lines with finishes have one colour;
+   others are darker where they lie over themselves, as between short segments. */
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 /* A texture that is as high as the line is wide, and repeats along it. */
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -171,8 +173,8 @@ RD_API void rd_defineIcon(uint32_t texture, const char* name, int32_t width, int
    on a ground of the face's colour. Like an image it has its top row first: the uv transform 1, 0, 0, 0, -1, 0 has a
    hatch run as it was drawn. Lines on all four sides of the area are seen: of a hatch leave out those that only touch a
    corner, or they make knots. Flags: 1 all of it takes the colour of the face's lines; 2 hidden-line display shows no
-   ground but what lies behind, and in others no light falls on the face. Returns 0; 15 for an empty area, 12 or 52
-   when it cannot be painted, and then the texture stays as it was. */
+   ground but what lies behind, and in others no light falls on the face; both together make it black. Returns 0; 15 for
+   an empty area, 12 or 52 when it cannot be painted, and then the texture stays as it was. */
 RD_API int32_t rd_defineGeometryTexture(uint32_t texture, const char* name, RDElement* element, const double* area,
                                         uint32_t flags, uint32_t color_table);
 /* Does nothing: the largest size is always 1024. */
@@ -206,11 +208,13 @@ RD_API void rd_deleteColorTable(uint32_t table);
 /* Gives the number to pass as texel format of colour-index images, or 0. Kind 1: up to 256 colours; 2: two. */
 RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
 
-/* Lights of a view, in place of the default ones, which shine from beside the eye: white ground is light grey as seen
-   from above and dark as seen along it, so give a terrain rd_addSolarLight and rd_addAmbientLight. They shine in smooth
-   and Phong display. They light the corners of faces, so a cone of light on a large face needs a fine mesh, and so does
-   a floor that keeps its brightness while one walks over it; D3D11Glib lights each pixel. In Phong display lights cast
-   shadows, the default ones too; each such light makes a paint some three times longer.
+/* Lights of a view, in place of the default ones. None can be added or deleted in an open frame. The default ones shine
+   from beside the eye: white ground is light grey as seen from above and dark as seen along it, so give a terrain
+   rd_addSolarLight and rd_addAmbientLight. They shine in smooth and Phong display, on faces: lines are never lit, so
+   tracks look brighter than pads of their colour. They light the corners of faces, so a cone of light on a large face
+   needs a fine mesh, and so does a floor that keeps its brightness while one walks over it; D3D11Glib lights each
+   pixel. In Phong display lights cast shadows, the default ones too; each such light makes a paint some three times
+   longer.
    Angles are full angles of cones in radians; a direction is the way that light travels. Positions and directions may
    be null: a light that has a direction alone shines in parallel. In Phong display those of the main list always shine.
    Like a camera, a view sets its exposure to what it sees once a light casts shadows or is brighter than 1: the same

@@ -13,9 +13,10 @@ RD_API void rd_endBSplineSurface(RDElement* element);
 
 /* u runs along the rows of poles, v from row to row. Orders are degrees + 1, from 2 to 20. Closed: 0 open, 1 closed, 2
    periodic. Knots are those of the whole vector without its first and its last one: poles + order - 2 numbers, of a
-   closed direction poles + 2 * order - 3. Others, or null, give even pieces. `trims_are_holes`: the trims cut holes
-   into the whole surface; else they are its outline, with holes inside. Where edges are drawn a repeated knot shows as
-   a line: give round surfaces, whose pieces meet at such knots, as rd_addBSplineMesh. */
+   closed direction poles + 2 * order - 3. Null gives even pieces; so do others, but they leave a closed direction open.
+   `trims_are_holes`: the trims cut holes into the whole surface; else they are its outline, with holes inside. Where
+   edges are drawn a repeated knot shows as a line: give round surfaces, whose pieces meet at such knots, as
+   rd_addBSplineMesh. */
 RD_API void rd_addBSplineSurface(RDElement* element, int32_t u_order, int32_t v_order, int32_t u_closed,
                                  int32_t v_closed, int32_t u_poles, int32_t v_poles, int32_t u_knot_count,
                                  int32_t v_knot_count, const double* u_knots, const double* v_knots,

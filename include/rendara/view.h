@@ -120,7 +120,8 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
 
 /* Lines, and fills without light. Flag 1: opaque fills have their outline, which transparent ones always have but in
-   lists with attribute 1 or 0x200. */
+   lists with attribute 1 or 0x200, and when the colour of the line is transparent, too. An outline in the colour of its
+   fill is left out, so that border stays hard. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces without shadows. Flag 32: without light, too. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -138,7 +139,8 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
    with attribute 0x200); they blend like light: the squares of the bytes add up, not the bytes. Others: 8 world widths
    are never too thin to be seen; 0x40 no edges where clips cut; 0x800 text is painted with its element; 0x2000 white is
    black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white from colour tables only;
-   0x10000 line patterns are anchored to the screen: they break where rd_scroll adds to the picture. */
+   0x10000 line patterns are anchored to the screen, as those of edges always are: they break where rd_scroll adds to
+   the picture. */
 RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
 /* The attributes that rd_setDispListAttributes explains. */
 RD_API uint32_t rd_getDispListAttributes(RDView* view);
@@ -191,9 +193,9 @@ RD_API void rd_addBackdrop(RDView* view, uint32_t texture);
 RD_API void rd_addBackdropPlot(RDView* view, uint32_t texture);
 /* A gradient behind the elements; null takes it away. */
 RD_API void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient);
-/* Two points of the window, in pixels, are opposite corners of a cell; there can be two grids. With `on` they are
-   painted behind the elements, black or white as the paper wants it, else only by rdi_displayGrid; a faint grid behind
-   the elements is an element of its own. */
+/* Two points, in pixels of the window or the page, are opposite corners of a cell; there can be two grids. With `on`
+   they are painted behind the elements, black or white as the paper wants it, else only by rdi_displayGrid; a faint
+   grid behind the elements is an element of its own. */
 RD_API void rd_windowGrid(RDView* view, int32_t on, const double* p1, const double* p2, const double* p3,
                           const double* p4);
 /* Draws the grids into an open frame. */
@@ -211,7 +213,7 @@ RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, cons
 /* rd_paint that asks a callback after every half second. 100: it was stopped, and goes on with `restart` 0. */
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
-/* rd_paint that is stopped after this time. What has to begin anew gets more time than it had. */
+/* rd_paint that is stopped after this time, between two elements. What has to begin anew gets more time than it had. */
 RD_API int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                              int32_t milliseconds);
 /* Paints all at once: what most hosts call. */
@@ -272,11 +274,11 @@ typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t
 typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
-/* Sends the page of a view that is bound to a plot. Flags: 2 pictures show the background around and through them; 0x10
-   images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a clip path, their corners and no
-   pixels; 0x100 all rows of pieces run from left to right. Each callback may be null: without `clip` filled clips cut
-   with planes, and fills and texts go on beyond viewlets and turned views. curves2, polygons2 and mesh are never
-   called. In the callbacks elements may be deleted. */
+/* Sends the page of a view that is bound to a plot, but not its paper. Flags: 2 pictures show the background around and
+   through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a clip path,
+   their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be null: without
+   `clip` filled clips cut with planes, and fills and texts go on beyond viewlets and turned views. curves2, polygons2
+   and mesh are never called. In the callbacks elements may be deleted. */
 RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDExportPopState pop_state,
                                    RDExportSymbology symbology, RDExportPath curves, RDExportPath polygons,
                                    RDExportPath curves2, RDExportPath polygons2, RDExportText text, RDExportMesh mesh,
@@ -306,7 +308,8 @@ RD_API int32_t rdi_beginPaintWhiteOut(RDView* view, uint32_t flags);
 /* Begins a part of a page, as rd_plotTile takes it. */
 RD_API int32_t rdi_beginPaintPlot(RDView* view, const double* origin, const double* size);
 /* Begins a capture, which paints nothing: what is drawn at once until rdi_endPaint becomes elements of the view, with
-   the ids that rdi_setCaptureElementID gives. So hosts that draw at once get plots and exports. */
+   the ids that rdi_setCaptureElementID gives. So hosts that draw at once get plots and exports. Afterwards the view
+   keeps the display mode of the capture until rd_resetView. */
 RD_API int32_t rdi_beginPaintCapture(RDView* view);
 /* Goes on with a capture that has ended. */
 RD_API int32_t rdi_beginPaintCaptureMore(RDView* view);
