@@ -1,11 +1,53 @@
 // Short-lived arrays of vertices and other plain records, dropped all at once.
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <bit>
 #include <cstddef>
 #include <memory>
 #include <memory_resource>
 #include <new>
 #include <type_traits>
+#include <utility>
+
+// Keeps what is released, in sizes that double, so that the next draw finds it. (The pool of the standard library does
+// not stand a heap that is empty.)
+class KeptBlocks final : public std::pmr::memory_resource {
+ public:
+  KeptBlocks() = default;
+  KeptBlocks(const KeptBlocks&) = delete;
+  KeptBlocks& operator=(const KeptBlocks&) = delete;
+  ~KeptBlocks() override {
+    for (Block* block : free_)
+      while (block) operator delete(std::exchange(block, block->next));
+  }
+
+ private:
+  struct Block {
+    Block* next;
+  };
+  static constexpr size_t largest = 1 << 20;  // others go back to the heap
+
+  static size_t sizeOf(size_t bytes) { return std::bit_ceil(std::max(bytes, sizeof(Block))); }
+  Block*& freeOf(size_t size) { return free_[size_t(std::countr_zero(size))]; }
+
+  void* do_allocate(size_t bytes, size_t alignment) override {
+    if (alignment > __STDCPP_DEFAULT_NEW_ALIGNMENT__) throw std::bad_alloc();
+    if (bytes > largest) return operator new(bytes);
+    const size_t size = sizeOf(bytes);
+    Block*& free = freeOf(size);
+    return free ? std::exchange(free, free->next) : operator new(size);
+  }
+  void do_deallocate(void* memory, size_t bytes, size_t) override {
+    if (bytes > largest) return operator delete(memory);
+    Block*& free = freeOf(sizeOf(bytes));
+    free = new (memory) Block{free};
+  }
+  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+
+  std::array<Block*, std::bit_width(largest)> free_{};
+};
 
 class VertexArena {
  public:
@@ -30,8 +72,7 @@ class VertexArena {
   friend class DrawMemory;
   int draws_ = 0;  // that are under way
   alignas(std::max_align_t) std::byte first_[3600];
-  // Keeps what is released, so that the next draw finds it.
-  std::pmr::unsynchronized_pool_resource blocks_{{.largest_required_pool_block = 1 << 20}};
+  KeptBlocks blocks_;
   std::pmr::monotonic_buffer_resource memory_{first_, sizeof first_, &blocks_};
 };
 

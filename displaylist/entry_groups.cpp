@@ -147,8 +147,8 @@ void EntrySlots::reserveGroups(const DisplayEntry* first, const DisplayEntry* la
   size_t run = 1;
   for (const DisplayEntry* entry = first; entry != last; entry = entry->queueNext) ++run;
   for (const size_t groups = 1 + run / (EntryGroup::size / 2); emptyGroups_.size() < groups;) {
-    emptyGroups_.push_back(uint32_t(groups_.size()));
     groups_.emplace_back();
+    emptyGroups_.push_back(uint32_t(groups_.size() - 1));
   }
   for (ShownList& shown : shown_) shown.seen.resize(groups_.size());
 }

@@ -9,17 +9,12 @@
 #include "base/decimal_points.h"
 #include "rendara/frame.h"
 
-int32_t leaveOutRest(const char* call) noexcept {
-  dropNewestGeometry();
-  const auto log = [=](const char* why) { ::rd_log("Rendara Error: %s left something out: %s\n", call, why); };
-  try {
-    try {
-      throw;
-    } catch (const std::exception& why) { log(why.what()); } catch (...) {
-      log("a callback threw");
-    }
-  } catch (...) {}  // the log needs memory too
-  // 12: not possible now. All others answer as if there was nothing.
+static void log(const char* call, const char* why) {
+  ::rd_log("Rendara Error: %s left something out: %s\n", call, why);
+}
+
+// 12: not possible now. All others answer as if there was nothing.
+static int32_t answerOf(const char* call) {
   constexpr int32_t notPossible = 12;
   constexpr std::string_view withStatus[] = {"rd_assignDC",
                                              "rd_assignPlot",
@@ -51,6 +46,25 @@ int32_t leaveOutRest(const char* call) noexcept {
                                              "rdi_showProgress"};
   const auto begins = [=](std::string_view name) { return std::string_view(call).starts_with(name); };
   return std::ranges::any_of(withStatus, begins) ? notPossible : 0;
+}
+
+int32_t leaveOutRest(const char* call) noexcept {
+  dropNewestGeometry();
+  try {
+    try {
+      throw;
+    } catch (const std::exception& why) { log(call, why.what()); } catch (...) {
+      log(call, "a callback threw");
+    }
+  } catch (...) {}  // the log needs memory too
+  return answerOf(call);
+}
+
+int32_t tellWhatWasLeftOut(const char* call) noexcept {
+  try {
+    log(call, std::bad_alloc().what());
+  } catch (...) {}
+  return answerOf(call);
 }
 
 namespace host {

@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "base/left_out.h"
+#include "base/restore.h"
 #include "displaylist/builder.h"
 #include "platform/floats.h"
 
@@ -15,13 +17,26 @@
 // Logs what ended a call early: memory, or what else the system gives, ran out, or a callback of the host threw
 // something. Takes out what the call left unfinished, and returns the answer of one that gives a status or a number.
 int32_t leaveOutRest(const char* call) noexcept;
+// The same for one that went on without what it had no memory for.
+int32_t tellWhatWasLeftOut(const char* call) noexcept;
 
 template <class Call>
 auto callFromHost(const char* name, Call call) -> decltype(call()) {
   newestGeometry = {};
   const UsualFloats usual;
+  // A callback of the host may call, too.
+  const AtExit outer([left = leftSomethingOut.exchange(false)] { leftSomethingOut = left; });
   try {
-    return call();
+    if constexpr (std::is_void_v<decltype(call())>) {
+      call();
+      if (leftSomethingOut) tellWhatWasLeftOut(name);
+    } else {
+      const auto answer = call();
+      const int32_t status = leftSomethingOut ? tellWhatWasLeftOut(name) : 0;
+      if constexpr (std::is_same_v<decltype(call()), int32_t> || std::is_same_v<decltype(call()), uint32_t>)
+        if (status && !answer) return decltype(call())(status);
+      return answer;
+    }
   } catch (const abi::__forced_unwind&) {
     throw;  // the host ends this thread
   } catch (...) {

@@ -38,6 +38,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   }
   state.softwareOnly = (state.softwareOnly & ~upper) | (flags & upper);
   if (flags & RD_INIT_HOST) state.hostIntegration = true;
+  prepareLog();
   if (flags & RD_INIT_COMPATIBLE) setCompatible();
   if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
   gatherSystemInfo(window, !state.softwareOnly);

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "base/batch_limits.h"
+#include "base/left_out.h"
 #include "base/point_array.h"
 #include "system/log.h"
 
@@ -33,7 +34,10 @@ void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const
   }
   points_.insert(points_.end(), points + joined, points + count);
   if (colours) colours_.insert(colours_.end(), colours + joined, colours + count);
-} catch (const std::bad_alloc&) { rd_log("Rendara Error: Cannot allocate space for deferred lines.\n"); }
+} catch (const std::bad_alloc&) {
+  leftSomethingOut = true;
+  rd_log("Rendara Error: Cannot allocate space for deferred lines.\n");
+}
 
 void DeferredLines::markJoins() {
   if (records_.empty()) return;

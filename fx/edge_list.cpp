@@ -4,6 +4,7 @@
 #include <new>
 #include <stdexcept>
 
+#include "base/left_out.h"
 #include "fx/edge_hash.h"
 #include "system/log.h"
 
@@ -46,4 +47,7 @@ void EdgeList::append(const Vec3f& a, const Vec3f& b, const Vec3f* colours) try 
   points_.insert(points_.end(), {a, b});
   if (colours) colours_.insert(colours_.end(), colours, colours + 2);
   slots_[slot] = uint32_t(points_.size() / 2);
-} catch (const std::bad_alloc&) { rd_log("Rendara Error: Cannot allocate space for silhouette edges.\n"); }
+} catch (const std::bad_alloc&) {
+  leftSomethingOut = true;
+  rd_log("Rendara Error: Cannot allocate space for silhouette edges.\n");
+}

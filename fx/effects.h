@@ -4,6 +4,7 @@
 #include <new>
 
 #include "base/function_ref.h"
+#include "base/left_out.h"
 #include "base/restore.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
@@ -123,12 +124,12 @@ class RDFXImp final : public RDFX {
   void selectDrawState(bool isLine, bool isSurface, bool isMapped = false);
   Sink& sink() { return *sink_; }
 
-  // Runs something that ends early when there is no memory for it.
+  // Runs something that is left out when there is no memory for it.
   template <class Operation>
   static void attempt(Operation operation) {
     try {
       operation();
-    } catch (const std::bad_alloc&) {}
+    } catch (const std::bad_alloc&) { leftSomethingOut = true; }
   }
 
   DrawOptions options;

@@ -8,6 +8,7 @@
 #include <new>
 #include <utility>
 
+#include "base/left_out.h"
 #include "draw/depth_range.h"
 #include "platform/os.h"
 #include "resources/tone.h"
@@ -31,8 +32,7 @@ void ShadowCounts::Casters::run(int thread) {
   Counter counter(*counts_, counts_->planes_[size_t(thread)]);
   for (size_t i; (i = next_++) < size();) try {
       addFaces(i, size_t(thread), counter);
-    } catch (const std::bad_alloc&) {  // without memory this one has no shadow
-    }
+    } catch (const std::bad_alloc&) { leftSomethingOut = true; }
 }
 
 ShadowCounts::ShadowCounts() = default;

@@ -8,6 +8,7 @@
 #include <new>
 #include <utility>
 
+#include "base/left_out.h"
 #include "draw/paint_mode.h"
 #include "kelvor/raster/coverage.h"
 #include "kelvor/rdkelvor.h"
@@ -57,7 +58,7 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
   try {
     work();
   } catch (const std::bad_alloc&) {
-    set_ = {};
+    set_ = {}, leftSomethingOut = true;
     static bool warned = false;
     if (std::exchange(warned, true)) return;
     try {

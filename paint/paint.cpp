@@ -6,6 +6,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/left_out.h"
 #include "base/restore.h"
 #include "base/settle.h"
 #include "displaylist/display_list.h"
@@ -333,6 +334,8 @@ int32_t closePaint(const Paint& paint, int32_t status) {
     layoutViewlets(view);
     window.shown.is = ShownPicture::Is::Measured;
   }
+
+  if (leftSomethingOut) window.shown.stale.add(window.paintRect);
 
   int32_t presented = 0;
   if (window.presentTo && !(paint.asked & paint::NoPresent)) {

@@ -212,11 +212,10 @@ GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32
   std::lock_guard guard(gradients().mutex);
   const auto [first, last] = gradients().records.equal_range(key);
   const auto found = std::find_if(first, last, [&](const auto& entry) { return isSame(entry.second, gradient); });
-  if (found != last) return &found->second;
   gradient.texture = std::make_unique<TextureRecord>();
-  GradientFill* const made = &gradients().records.emplace(key, std::move(gradient))->second;
-  gradients().handles.insert(made);
-  return made;
+  GradientFill& kept = found != last ? found->second : gradients().records.emplace(key, std::move(gradient))->second;
+  gradients().handles.insert(&kept);  // there may have been no memory for that before
+  return &kept;
 }
 
 TextureRecord* RDGradientFill::drawn() {
@@ -238,8 +237,13 @@ TextureRecord* RDGradientFill::drawn() {
     (*leaves)->texture->release();
     kept.erase(leaves);
   }
-  renderGradient(*this, *texture);
   kept.push_back(this);
+  try {
+    renderGradient(*this, *texture);
+  } catch (const std::bad_alloc&) {
+    texture->release(), kept.pop_back();  // half of it is none
+    throw;
+  }
   return texture.get();
 }
 

@@ -35,6 +35,14 @@ void writeAll(int file, std::string_view text) {
   }
 }
 
+// A host that has closed its standard error would find in the file what it writes there.
+int aboveStandard(int file) {
+  if (file < 0 || file > STDERR_FILENO) return file;
+  const int other = fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  close(file);
+  return other;
+}
+
 class Log {
  public:
   // May be entered twice: the host's output function may log.
@@ -42,7 +50,7 @@ class Log {
 
   void put(const char* message) {
     const size_t colour = threadIndex();
-    if (!output_ && !standardError_) chooseOutput();
+    chooseOutput();
     if (output_) {
       callHost(output_, "%s", message);
     } else if (standardError_) {
@@ -54,6 +62,17 @@ class Log {
         std::fputs(message, stderr);
     }
     putToFile(message);
+  }
+
+  // A host that lacks the function is asked again with the next message.
+  void chooseOutput() {
+    if (output_ || standardError_) return;
+    if (startUp().hostIntegration && hostModule("auxsvc.dll")) {
+      output_ = findHostFunction<Print>("auxsvc.dll", "auxService_printf");
+      return;
+    }
+    standardError_ = true;
+    coloured_ = isatty(STDERR_FILENO);
   }
 
   void flush() {
@@ -76,21 +95,11 @@ class Log {
     return std::size(threads_);
   }
 
-  // A host that lacks the function is asked again with the next message.
-  void chooseOutput() {
-    if (startUp().hostIntegration && hostModule("auxsvc.dll")) {
-      output_ = findHostFunction<Print>("auxsvc.dll", "auxService_printf");
-      return;
-    }
-    standardError_ = true;
-    coloured_ = isatty(STDERR_FILENO);
-  }
-
   void putToFile(const char* message) {
     if (!fileTried_) {
       fileTried_ = true;
       if (const char* const name = std::getenv("RD_LOGFILE"))
-        file_ = open(name, O_WRONLY | O_CREAT | O_TRUNC | O_DSYNC | O_CLOEXEC, 0666);
+        file_ = aboveStandard(open(name, O_WRONLY | O_CREAT | O_TRUNC | O_DSYNC | O_CLOEXEC, 0666));
     }
     if (file_ < 0) return;
     char lines[2 * messageSize];
@@ -120,6 +129,11 @@ void rd_log(const char* format, ...) {
   std::vsnprintf(message, sizeof message, format, arguments);
   va_end(arguments);
   theLog().put(message);
+}
+
+void prepareLog() {
+  const std::lock_guard hold(theLog().lock);
+  theLog().chooseOutput();
 }
 
 void rd_flushLog() {

@@ -7,6 +7,9 @@
 #include "platform/os.h"
 #include "rendara/frame.h"  // rd_log, rd_flushLog
 
+// Takes what the first message needs, for it may tell that memory has run out.
+void prepareLog();
+
 // "01:00:00 PM Tue Dec 22 2026"; a time in seconds since 1970, 0 for now.
 std::string formatTimeText(int64_t time);
 // Formats like printf and puts commas between thousands, taking leading blanks for them.

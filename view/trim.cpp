@@ -52,7 +52,8 @@ bool isPainting() {
 
 }  // namespace
 
-void trimResources() {
+// Without memory for it nothing goes, until the next time.
+void trimResources() noexcept try {
   if (ViewInUse::any()) return;
   trimSymbologies([](FunctionRef<void(const MatSymb*)> use) {
     const auto useRecords = [&](const ElementRecord* head) {
@@ -74,4 +75,4 @@ void trimResources() {
   if (extended) trimExtSymbologies();
   if (textures) trimTextures();
   if (tables) trimColorTables();
-}
+} catch (const std::bad_alloc&) {}

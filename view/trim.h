@@ -3,4 +3,4 @@
 
 // Forgets symbologies that the library made of the host's, and definitions that the host has deleted, once there are
 // many and nothing uses them. Does nothing in a callback.
-void trimResources();
+void trimResources() noexcept;

@@ -18,11 +18,12 @@
 #define RD_ANY
 #endif
 
-/* A process may end at any time. A forked child paints on; one that has made a graphics device of its own ends with
-   _exit. The library computes with floats as a new process does, and callbacks find the host's own setting.
-   All calls come from one thread at a time. Handles are made by the library and mean nothing to the host. A call with a
-   null handle does nothing. When memory runs out a call leaves out what has no room, and the log says so: functions
-   with a status return 12, others 0 or null. What was there before stays, and the host can go on. */
+/* A process may end at any time. A forked child paints on, unless another thread was painting at that moment, or a
+   graphics device was: then it can wait forever. One that has made a graphics device of its own ends with _exit. The
+   library computes with floats as a new process does, and callbacks find the host's own setting. All calls come from
+   one thread at a time. Handles are made by the library and mean nothing to the host. A call with a null handle does
+   nothing. When memory runs out a call leaves out what has no room, and the log says so: functions with a status return
+   12, others 0 or null. What was there before stays, and the host can go on. */
 typedef struct RDView RDView;
 typedef struct RDCache RDCache;
 typedef struct RDElement RDElement;

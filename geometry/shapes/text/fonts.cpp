@@ -87,10 +87,11 @@ void GlyphStore::add(uint32_t fontId, uint16_t code, Form form) {
     append(contours_.contours, built.points, built.weights, built.pieces);
   }
   std::vector<CurvePiece> strokes;
-  Glyph& glyph = glyphs_[keyOf(fontId, code)];
+  const uint64_t key = keyOf(fontId, code);
+  std::unordered_map<uint64_t, Glyph> made;  // it comes whole, or another time
+  Glyph& glyph = made[key];
   Font& font = fonts_[fontId];
   font.id = fontId;
-  ++font.glyphs, font.filled += form >= Form::Filled;
   glyph.font = &font;
   glyph.code = code;
   glyph.region.groups = packGroups(pool_, built.triangles, built.points);
@@ -107,6 +108,8 @@ void GlyphStore::add(uint32_t fontId, uint16_t code, Form form) {
   glyph.region.fill = glyph.filled();
   glyph.strokes = kept(pool_, strokes);
   glyph.outline = form == Form::Outline && !glyph.filled();
+  glyphs_.insert(made.extract(key));
+  ++font.glyphs, font.filled += form >= Form::Filled;
 }
 
 std::shared_ptr<GlyphStore> glyphStore() {
