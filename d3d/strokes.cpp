@@ -304,9 +304,10 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
   }
 
   const gpu::Blend blend = draw.blend;
-  const bool write = draw.depth.write;
+  const bool write = draw.depth.write, isUsual = task.colours && blend == gpu::Blend::Over;
   for (const Step& step : plan.steps) {
-    const size_t shaders = 8 * size_t(step.part) + 32 * size_t(step.alike);
+    // What is seldom drawn shares the shaders of all kinds.
+    const size_t shaders = 8 * size_t(step.part) + 32 * size_t(isUsual ? step.alike : Alike::None);
     draw.vertex = &vertexShaders[shaders], draw.pixel = &pixelShaders[size_t(task.test) + shaders];
     draw.depth.write = write && step.hides;
     draw.blend = step.part == Part::Depth && task.colours   ? gpu::Blend::NoColour
@@ -342,11 +343,12 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
   for (const Alike alike : {Alike::None, Alike::Solid, Alike::Pieces, Alike::Thin, Alike::Faces})
     add(ByDepth, Part::Depth, alike, Blend::NoColour, picture);
   for (const Blend blend : {Blend::Off, Blend::Over}) add(ByDepth, Part::All, Alike::Faces, blend, picture);
+  for (const LineTest test : {Seen, Behind, Before}) add(test, Part::Depth, Alike::None, Blend::NoColour, picture);
   for (const LineTest test : {ByDepth, Seen}) add(test, Part::All, Alike::None, Blend::Multiply, picture);
   for (const Part part : {Part::All, Part::Depth}) add(ByDepth, part, Alike::None, Blend::NoColour, {});
   // They hide what shows through, and leave it out of the layer of glass.
   const std::array<Format, 4> layer{Format::None, Format::RG32U, Format::None, Format::None};
-  for (const std::array<Format, 4>& targets : {layer, {}}) add(ByDepth, Part::All, Alike::None, Blend::Off, targets);
+  for (const std::array<Format, 4>& targets : {layer, {}}) add(ByDepth, Part::Depth, Alike::None, Blend::Off, targets);
 }
 
 }  // namespace d3d
