@@ -82,7 +82,7 @@ TEST(Placed, NothingChangesBesideASection) {
   const Definition whole{{{0, 0, 1, 0}}}, cut{{{0, 0, 1, 0}, {-1, 0, 0, -70}}};
   for (const auto& thing : things) {
     Scene scene(160, 240);
-    rd_viewSmooth(scene.view, 0, 4 | 8 | 32);
+    rd_viewSmooth(scene.view, 0, 4 | 8);
     RDElement* const e = scene.element(thing.symbology, thing.add);
     const auto paint = [&](const Definition& section) {
       rd_resetView(scene.view);
@@ -143,7 +143,7 @@ TEST(Placed, ElementsLookAsTheyDoWithPointsOfTheirOwn) {
       Scene scene(100, 100);
       const float bright[] = {1, 1, 1};
       const double ahead[] = {1, 0, 1};
-      rd_viewSmooth(scene.view, 0, 4 | 8 | 32), rd_addSolarLight(scene.view, bright, ahead);
+      rd_viewSmooth(scene.view, 0, 4 | 8), rd_addSolarLight(scene.view, bright, ahead);
       RDElement* const e = rd_beginElement(scene.cache, 1, placed ? thing.transform : nullptr);
       rd_setElemMatSymb(e, thing.symbology), (placed ? thing.given : thing.own)(e), rd_endElement(e);
       rd_assignElementToView(scene.view, e, 0);
