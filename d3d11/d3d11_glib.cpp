@@ -69,7 +69,7 @@ std::vector<gpu::DrawFamily> D3D11Glib::families() const {
   for (const uint32_t gamma : {0u, shaders::CorrectsGamma})
     addFaces(shaders::AtOnce | shaders::InShadows | gamma, {BGRA8}, Blend::Over);
   addFaces(shaders::Multiply, {BGRA8}, Blend::Multiply);
-  addFaces(0, {}, Blend::NoColour);
+  for (const uint32_t light : {0u, shaders::AtOnce}) addFaces(light, {}, Blend::NoColour);
   all.push_back({.vertex = d3d::screen::vertex,
                  .pixel = d3d::screen::pixel,
                  .colours = {RGBA8},
