@@ -13,6 +13,7 @@
 #include "draw/sent_area.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/draw_polyline.h"
+#include "geometry/curves/line_stroker.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/ellipse.h"
@@ -51,8 +52,9 @@ void fillEllipse(RDDrawContext& context, const Ring& ring, const Vec3f* normal, 
 // Dashes are counted in pixels from point to point: they stay in their places where the points do. So do the corners of
 // what fits into the view, wherever its border cuts it.
 bool needsConics(const RDDrawContext& context, const Ring& ring) {
-  if (context.vectorMode || context.displayContext->clipPathMode() || (context.lineStyle && context.lineMethod == 2))
-    return true;
+  const bool dashed =
+      context.lineMethod == 2 ? context.lineStyle != nullptr : context.lineMethod == 0 && strokeNeedsDistances(context);
+  if (context.vectorMode || context.displayContext->clipPathMode() || dashed) return true;
   const RDRenderState& view = *context.renderState;
   return !context.insideView && !(projectedSize(context, ring) <= float(view.viewport.w + view.viewport.h));
 }
