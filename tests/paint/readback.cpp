@@ -214,7 +214,7 @@ TEST(Readback, WrittenLightIsGoneWithTheNextWholePaint) {
     scenes([&](Scene& scene) {
       scene.paint();
       if (written) put(scene, 0x111);
-      const HDC page = rdw_memoryDC(64, 48, 24, 1);
+      const HDC page = rdw_memoryDC(64, 48, 32, 1);
       rd_assignPlotDC(scene.view, page, 64, 48, 64, 48, 1, paper);
       EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 0);
       pages[written] = pictureOfDC(page);
