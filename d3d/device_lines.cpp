@@ -253,6 +253,6 @@ uint8_t DeviceGlib::awaitedMarks() const {
 }
 
 void DeviceGlib::setupStencil(uint32_t bits, int flags) {
-  if (bits != 255 && bits & awaitedMarks()) finishDraws();
+  if (bits & awaitedMarks()) finishDraws();
   PassState::setupStencil(bits, flags);
 }

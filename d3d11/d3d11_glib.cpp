@@ -162,6 +162,7 @@ std::optional<FloatBox> D3D11Glib::shadowGround() {
 }
 
 void D3D11Glib::markLit(const LightRecord& light) {
+  DeviceGlib::markLit(light);
   if (!frame_ || !context_) return;
   flushFaces();
   const d3d::DrawKind kind = kindNow();

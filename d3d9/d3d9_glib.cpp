@@ -111,7 +111,8 @@ void D3D9Glib::beginShadows() {
   inShadows_ = true;
 }
 
-void D3D9Glib::markLit(const LightRecord&) {
+void D3D9Glib::markLit(const LightRecord& light) {
+  DeviceGlib::markLit(light);
   if (!frame_ || !context_) return;
   const d3d::DrawKind kind = kindNow();
   flushFaces();

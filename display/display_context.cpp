@@ -138,13 +138,13 @@ void DisplayContext::drawPolyline(uint32_t flags) {
   // The pattern of a dashed line runs on over what is cut off.
   const bool paints = context_.glib && !context_.vectorMode && !context_.locate.mode;
   constexpr size_t mostPlanes = 200;  // for each segment
-  const bool unseen =
-      paints && context_.lineStyle && context_.lineMethod == 2 && work_->region.clip.planes.size() <= mostPlanes;
+  const bool unseen = paints && context_.lineStyle && context_.lineMethod == LineMethod::BackEnd &&
+                      work_->region.clip.planes.size() <= mostPlanes;
   path.addPolyline(unseen);
   if (path.empty()) return;
 
   RDFX& fx = *context_.fx;
-  fx.setTransformPoints(0);
+  fx.setTransformPoints(false);
   const bool isString = work_->points.count > 2 || flags & LineFlag::LoneSegment;
   flags &= ~LineFlag::LoneSegment;
   const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
@@ -225,7 +225,7 @@ void DisplayContext::flush(bool edges, bool fill, uint32_t meshFlags) {
   const PointSet& points = work_->points;
   const std::vector<TriFaceGroup>& groups = work_->path.groups();
   RDFX& fx = *context_.fx;
-  fx.setTransformPoints(0);
+  fx.setTransformPoints(false);
 
   if (points.texTriples) return drawFaces(fx, path, groups, points.faceNormal, TexKind::WideLine);
   if (!points.faceNormal && !points.facePlane) {
@@ -268,7 +268,7 @@ void DisplayContext::drawPoints() {
       colours.insert(colours.end(), points.pointColours + 3 * i, points.pointColours + 3 * i + 3);
   }
   if (visible.empty()) return;
-  context_.fx->setTransformPoints(0);
+  context_.fx->setTransformPoints(false);
   context_.fx->points({visible.size(), visible.data()}, points.pointColours ? colours.data() : nullptr);
 }
 

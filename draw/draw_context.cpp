@@ -96,19 +96,17 @@ void RDDrawContext::setDrawSymbology() {
                          : edge.style ? edge.style
                                       : styleOf(edge.hiddenOptions & EdgeOption::Style ? edge.hidden : symbology);
     }
-    if (edge.ownColour) {
-      if (edge.width > 1) lineMethod = 2;
-      return;
-    }
+    if (edge.width > 1) edgeMethod = LineMethod::BackEnd;
+    if (edge.ownColour) return void(lineMethod = edgeMethod);
   }
   if (s.flags & symb::WorldWidth || (view.plotBound && width >= 2)) {
-    lineMethod = 0;
+    lineMethod = LineMethod::Stroker;
   } else if (lineStyle || width >= 2) {
-    lineMethod = 2;
+    lineMethod = LineMethod::BackEnd;
   }
   if (lineTexture ||
       (extended && (!extended->dashes.empty() || extended->finishes & (finish::JoinMask | finish::CapMask))))
-    lineMethod = 0;
+    lineMethod = LineMethod::Stroker;
 }
 
 void RDDrawContext::resetPaint() {

@@ -107,9 +107,23 @@ struct DrawnElement {
   bool ignoreDepthOffset = true;
 };
 
+// Who draws lines: the stroker as areas, or the back end, thin ones or any.
+namespace LineMethod {
+enum : int32_t { Stroker, Thin, BackEnd };
+}
+
+// What is looked for: bits of RDDrawContext::locate.mode.
+namespace LocateBit {
+enum : uint32_t {
+  Edges = 0x1,
+  Faces = 0x4,    // as bare triangles
+  Normals = 0x8,  // of surfaces
+};
+}
+
 // What the view makes of a symbology.
 struct SymbologyInView {
-  int32_t lineMethod = 1;  // 0 the stroker, 1 thin, 2 the back end
+  int32_t lineMethod = LineMethod::Thin, edgeMethod = LineMethod::Thin;  // of lines, and of the edges of areas
   LineStyle* lineStyle = nullptr;
   TextureRecord* lineTexture = nullptr;
   TextureRecord* fillTexture = nullptr;
@@ -171,7 +185,7 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   bool immediateHighlight = false;
 
   struct {
-    uint32_t mode = 0;  // 0x4: bare triangles
+    uint32_t mode = 0;  // of LocateBit; 0 while nothing is looked for
     Vec3f aperture, ray, hitPoint, hitNormal;
     float reach = 0;  // from there to the farthest pixel that is searched
     float hitDistance2 = 0;

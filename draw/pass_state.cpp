@@ -14,7 +14,7 @@ void PassState::resetPasses() {
   // A frame that ended on another back end left its marks.
   stencilBits_ = 0;
   endStencil(0);
-  endColourPass();
+  beginColours();
 }
 
 bool PassState::cutsOut(const RDDrawContext& context) const {
@@ -24,58 +24,61 @@ bool PassState::cutsOut(const RDDrawContext& context) const {
 
 void PassState::setTransparencyOverride(int on) { transparencyOverride_ = blendLocked_ = on; }
 
-void PassState::beginColourlessPass(int id) {
-  if (noColourPass_) return;
-  noColourPass_ = id;
+void PassState::beginNoColorPass(Colourless why) {
+  if (colourless_ != Colourless::No) return;
+  colourless_ = why;
   colourWrite_ = false;
   blendLocked_ = 1;
 }
-void PassState::endColourPass() {
-  noColourPass_ = 0;
+void PassState::endNoColorPass(Colourless why) {
+  if (why == colourless_) beginColours();
+}
+void PassState::beginColours() {
+  colourless_ = Colourless::No;
   colourWrite_ = true;
   blendLocked_ = transparencyOverride_;
-}
-void PassState::endNoColorPass(int id) {
-  if (id + 5 == 0 || id + 5 == noColourPass_) endColourPass();
 }
 
 void PassState::beginDepthOnlyPass() {
   multiplyPass_ = false;
-  beginColourlessPass(1);
+  beginNoColorPass(Colourless::DepthPass);
   depthWriteFlag = 1;
 }
 void PassState::beginEqualDepthBlendPass() {
   equalDepthPass_ = true;
-  if (noColourPass_ == 1) endColourPass();
+  endNoColorPass(Colourless::DepthPass);
   depthWriteFlag = 0;
 }
 
+// What is drawn leaves marks alone.
+void PassState::beginMarks() {
+  savedDepthWrite_ = depthWriteFlag;
+  depthWriteFlag = 0;
+  beginNoColorPass(Colourless::Marks);
+}
+
 void PassState::setupStencil(uint32_t bits, int flags) {
-  const int operation = flags & 15;
   savedDepthWrite_ = false;
-  if (!(flags & 32)) {
-    savedDepthWrite_ = depthWriteFlag;
-    depthWriteFlag = 0;
-    beginColourlessPass(2);
-  }
+  if (!(flags & Paints)) beginMarks();
   stencilMode_ = true;
-  if (bits == 255) {  // in a plane of their own: the marks stay as they are
-    countFaces_ = true;
-    return;
-  }
-  const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
-  const bool marksFailed = !(bits & 6);
+  const auto kept = uint8_t(flags & Within ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
+  const uint8_t set = flags & Sets ? mark : 0;
+  const bool marksFailed = !(bits & (StencilBit::Edges | StencilBit::Marked));
   stencilTest_ = {kept, uint8_t(kept & 0xF0)};
-  stencilPass_ = {mark, operation == 1 ? mark : uint8_t(0)};
-  stencilFail_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
-  if (operation == 0) stencilBits_ &= ~bits;
-  if (operation == 1) stencilBits_ |= bits;
-  if (operation == 2) stencilBits_ = bits;
+  stencilPass_ = {mark, set};
+  stencilFail_ = marksFailed ? stencilPass_ : StencilChange();
+  stencilBits_ = (stencilBits_ & ~bits) | set;
+}
+
+// In a plane of their own: the marks stay as they are.
+void PassState::shadowVolumePass() {
+  beginMarks();
+  stencilMode_ = countFaces_ = true;
 }
 
 void PassState::endStencil(int) {
   if (savedDepthWrite_) depthWriteFlag = 1;
-  if (noColourPass_ == 2) endColourPass();
+  endNoColorPass(Colourless::Marks);
   stencilMode_ = countFaces_ = false;
   stencilPass_ = stencilFail_ = {};
   setStencilTest();

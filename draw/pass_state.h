@@ -24,8 +24,8 @@ class PassState : public RDGlib {
   void blendRestore() override { blendLocked_ = 0; }
   void setTransparencyOverride(int on) override;
 
-  void beginNoColorPass(int id) override { beginColourlessPass(id + 5); }
-  void endNoColorPass(int id) override;
+  void beginNoColorPass(Colourless why) override;
+  void endNoColorPass(Colourless why) override;
   void beginMultiplyPass() override { multiplyPass_ = true, depthWriteFlag = 0; }
   void beginDepthOnlyPass() override;
   void beginEqualDepthBlendPass() override;
@@ -35,18 +35,19 @@ class PassState : public RDGlib {
   void endStencil(int bits) override;
   void addStencilBits(uint32_t bits) override { stencilBits_ |= bits, setStencilTest(); }
   void removeStencilBits(uint32_t bits) override { stencilBits_ &= ~bits, setStencilTest(); }
+  void shadowVolumePass() override;
+  void markLit(const LightRecord&) override { endStencil(0); }
 
   bool blends() const { return look_.blends && !blendLocked_; }
 
  protected:
-  bool drawsDepthAlone() const { return noColourPass_ == 1; }
+  bool drawsDepthAlone() const { return colourless_ == Colourless::DepthPass; }
   // Whether lit faces are cut out of a picture: they have sharp edges, or those would keep the colours of what was
   // there before.
   bool cutsOut(const RDDrawContext& context) const;
   // What each frame begins with.
   void resetPasses();
-  void beginColourlessPass(int id);
-  void endColourPass();
+  void beginColours();
   void setStencilTest();
 
   bool isLit() const { return look_.light == Look::Light::Full; }
@@ -68,7 +69,8 @@ class PassState : public RDGlib {
   int blendLocked_ = 0, transparencyOverride_ = 0;
   bool depthTestForcedOff_ = false;
   uint32_t stencilBits_ = 0;
-  int noColourPass_ = 0;  // 1 depth only, 2 stencil set-up, id + 5
+  Colourless colourless_ = Colourless::No;
   bool savedDepthWrite_ = false;
   bool stencilMode_ = false;  // between setupStencil and endStencil
+  void beginMarks();
 };

@@ -22,7 +22,7 @@ void PictureRun::draw(RDDrawContext& context) {
   }
   const Restore inside(context.insideView, false);  // depths that are alike come out alike, also at the rim
   RDFX& fx = *context.fx;
-  fx.setTransformPoints(0);
+  fx.setTransformPoints(false);
   fx.setTexture(texture_, pictureRole(*texture_));
   fx.faces({.kind = FaceKind::Quads,
             .indexCount = corners_.size(),

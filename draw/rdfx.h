@@ -163,12 +163,11 @@ class RDFX {
   // Follows a change of the view definition or the viewport.
   virtual void updateViewTolerances() = 0;
 
-  // 0: points come in view coordinates; 1: in element coordinates; 2: in those of a large mesh, which the back end
-  // transforms. Points in doubles always come in element coordinates.
-  virtual void setTransformPoints(int32_t mode) = 0;
+  // Whether points come in element coordinates, else in those of the view. In doubles they always do.
+  virtual void setTransformPoints(bool on) = 0;
   virtual void setTexture(TextureRecord* texture, Role role = Role::Area) = 0;  // of faces
-  virtual void setLineState(bool on) = 0;     // everything is drawn in the stroke state
-  virtual void setLineStateArg(bool on) = 0;  // whether lines take their texture
+  virtual void setLineState(bool on) = 0;  // everything is drawn in the stroke state
+  virtual void setSoftRims(bool on) = 0;   // lines are the soft rims of areas
   virtual void setMeshFlag(bool on) = 0;
   virtual void setShadingParams(bool extractEdges, bool fillFaces) = 0;
   virtual void setOutlineMode(bool on) = 0;  // lines are the edges of faces

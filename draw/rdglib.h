@@ -41,8 +41,10 @@ class RDGlib {
   virtual void depthTestOff() {}
   virtual void depthWriteOn() {}
   virtual void depthWriteOff() {}
-  virtual void endNoColorPass(int /*id*/) {}
-  virtual void beginNoColorPass(int /*id*/) {}
+  // Why draws leave the colours alone. While they do so for one reason, another one begins and ends nothing.
+  enum class Colourless { No, DepthPass, Marks, FillDepth, BlankArea };
+  virtual void endNoColorPass(Colourless) {}
+  virtual void beginNoColorPass(Colourless) {}
   // 0 is the scene. All others lie before it, up to `mostLayers`, or behind it; what has a higher one hides the rest.
   static constexpr int mostLayers = 257;
   virtual void setLayer(int) {}
@@ -91,7 +93,12 @@ class RDGlib {
   virtual void beginDepthOnlyPass() {}
   virtual void beginEqualDepthBlendPass() {}
   virtual void endPass() {}
-  // Low four bits of the flags: the operation; 16 keeps the bits already set, 32 leaves depth and colour writing alone.
+  // Draws clear these bits where they are seen, or set them, and paint nothing unless that is asked for, too.
+  enum StencilFlag : int {
+    Sets = 0x1,
+    Within = 0x10,  // bits that are in force stay so: they decide where
+    Paints = 0x20,
+  };
   virtual void setupStencil(uint32_t /*bits*/, int /*flags*/) {}
   virtual void endStencil(int /*bits*/) {}
   virtual void addStencilBits(uint32_t) {}
@@ -102,8 +109,9 @@ class RDGlib {
   // Whether pixels are lit when all is drawn. Else elements are drawn again for each light that casts shadows.
   virtual bool lightsInMerge() const { return false; }
   virtual void beginShadows() {}
+  // What is drawn from now on are the shadow volumes of a light, which are counted.
   virtual void shadowVolumePass() {}
-  // The shadow volumes of the light are drawn: the pixels that it reaches are marked.
+  // They are drawn: the pixels that the light reaches are marked.
   virtual void markLit(const LightRecord& /*light*/) {}
   // What is drawn between them is the picture in this light alone. In the end that is added to what was there.
   virtual void shadowFinalPass(LightRecord*) {}

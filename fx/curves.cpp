@@ -57,7 +57,7 @@ void RDFXImp::ellipse(const EllipseSet& set) {
     RingWalk ring(set.ring);
     for (size_t i = 0; i < n; ++i) points[i] = ring.next();
 
-    options.transformPoints = 0;
+    options.transformPoints = false;
     selectDrawState(true, false);  // sets the line width
     // A wide triangle with joined ends would be a blot.
     const bool joined = set.closed && !(set.ring.segments == 3 && context_->look.width > 1);
@@ -97,7 +97,7 @@ void RDFXImp::filledEllipse(const EllipseSet& set) {
       triangle[1] = uint16_t(reversed ? i : i + 1);
       triangle[2] = uint16_t(reversed ? i + 1 : i);
     }
-    options.transformPoints = 0;
+    options.transformPoints = false;
     faces({FaceKind::Triangles, 3 * n, ellipseIndices_.data(), n + 2, points, nullptr, set.normal, nullptr, texCoords,
            TexKind::Coordinates});
   });
@@ -105,7 +105,7 @@ void RDFXImp::filledEllipse(const EllipseSet& set) {
 
 void RDFXImp::filledCurves(const CurveBatch& batch) {
   draw([&] {
-    options.transformPoints = 1;
+    options.transformPoints = true;
     const auto flush = [&] {
       faces({.indexCount = ellipseIndices_.size(),
              .indices = ellipseIndices_.data(),

@@ -11,7 +11,7 @@ void DeviceSink::lines(const LineSet& set) {
   if (set.points.size() > 1) context_->deviceGlib->lines(set, transforms(set.points));
 }
 
-void DeviceSink::faces(const FaceSet& set) { context_->deviceGlib->faces(set, options_->transformPoints != 0); }
+void DeviceSink::faces(const FaceSet& set) { context_->deviceGlib->faces(set, options_->transformPoints); }
 
 void DeviceSink::lists(const TessLists& lists) { context_->deviceGlib->lists(lists); }
 

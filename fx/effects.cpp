@@ -117,9 +117,9 @@ void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
   if (isLine && drawsEdges() && !options.lineState) return context_->use(Role::Edge);
   if (!isLine && !options.lineState) return context_->use(isSurface ? Role::Surface : options.role, options.texture);
   const bool carries = !isLine && (options.texture || isMapped);
-  context_->use(paints() && options.lineStateArg ? Role::Boundary
-                : carries                        ? Role::Stroke
-                                                 : Role::Line,
+  context_->use(paints() && options.softRims ? Role::Boundary
+                : carries                    ? Role::Stroke
+                                             : Role::Line,
                 isLine ? nullptr : options.texture);
 }
 

@@ -45,12 +45,12 @@ class RDFXImp final : public RDFX {
   void detach() override;
   void updateViewTolerances() override { helper_.updateTolerances(); }
 
-  void setTransformPoints(int32_t mode) override { options.transformPoints = mode; }
+  void setTransformPoints(bool on) override { options.transformPoints = on; }
   void setTexture(TextureRecord* texture, Role role = Role::Area) override {
     options.texture = texture, options.role = role;
   }
   void setLineState(bool on) override { options.lineState = on; }
-  void setLineStateArg(bool on) override { options.lineStateArg = on; }
+  void setSoftRims(bool on) override { options.softRims = on; }
   void setMeshFlag(bool on) override { options.meshFlag = on; }
   void setShadingParams(bool extractEdges, bool fillFaces) override {
     options.extractEdges = extractEdges;

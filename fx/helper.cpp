@@ -44,7 +44,7 @@ void RDFXImpHelper::flushEdges() {
   const size_t most = fx_.exports() ? 2 * edges_.size() : 8192;  // points in one call
   fx_.selectDrawState(true, false);
   const BlendOff opaque(*fx_.context(), fx_.blendPass() && !fx_.wireframe());
-  const Restore transform(fx_.options.transformPoints, 0);
+  const Restore transform(fx_.options.transformPoints, false);
   for (size_t first = 0; first < 2 * edges_.size(); first += most) {
     const size_t count = std::min(most, 2 * edges_.size() - first);
     const Vec3f* colours = edges_.colours();

@@ -32,7 +32,7 @@ void KelvorSink::lines(const LineSet& set) {
 void KelvorSink::faces(const FaceSet& set) {
   RDKelvor* kelvor = context_->softTarget;
   if (!kelvor) return;
-  const bool transform = options_->transformPoints != 0;
+  const bool transform = options_->transformPoints;
   const Vec3f* normal = set.normals ? nullptr : set.constantNormal;
   if (transform && !set.colours && set.texKind == TexKind::None)
     return kelvor->drawElementFaces({set.vertexCount, set.positions, set.normals, normal, int(set.kind), set.indexCount,

@@ -89,7 +89,7 @@ void RDFXImp::lines(const LineSet& set) {
         toView(*context_, set.points, transform, stripPoints_);
       }
       drawn.points = {n, stripPoints_.data()};
-      options.transformPoints = 0;
+      options.transformPoints = false;
     }
     if (!direct) return submitLines(drawn);
     selectDrawState(true, false);
@@ -150,12 +150,12 @@ void RDFXImp::submitLines(LineSet set) {
   if (options.transformPoints) {
     if (ordered) {
       p = inView(n, p, linePoints_);
-      options.transformPoints = 0;
+      options.transformPoints = false;
     } else if (isThinned(set)) {
       linePoints_.resize(n);
       count = thinning::thin(*context_, n, p, linePoints_.data());
       p = linePoints_.data();
-      options.transformPoints = 0;
+      options.transformPoints = false;
     }
   }
   LineSet drawn = {set.flags, {count, p}, set.colours, set.indexCount, set.indices};
@@ -209,7 +209,7 @@ void RDFXImp::setDeferPolygons(bool on) {
   options.deferPolygons = on;
   if (on || !context_) return;
   // They are in view coordinates already.
-  const Restore transform(options.transformPoints, 0);
+  const Restore transform(options.transformPoints, false);
   deferred_.replay([&](uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours) {
     lines({flags, {count, points}, colours});
   });

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr uint32_t WantNormal = 8;  // of RDDrawContext::locate.mode
-
 // Where a point appears on the plane of the aperture, whose z is the negative projection distance.
 Vec2f seen(const RDDrawContext& context, const Vec3f& p) {
   if (!context.renderState->def.perspective) return {p.x, p.y};
@@ -161,14 +159,14 @@ void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t coun
   auto& locate = context_->locate;
   const bool turns = options_->sideFlag != (isMirrored(*context_) && !options_->normalsOut);
   const float away = context_->renderState->def.perspective ? dot(normal, a) : -normal.z;
-  const Restore farther(handicap_, locate.mode & WantNormal && (turns ? away < 0 : away > 0) ? 1.001f : 1.0f);
+  const Restore farther(handicap_, locate.mode & LocateBit::Normals && (turns ? away < 0 : away > 0) ? 1.001f : 1.0f);
   bool hit = false;
   for (size_t i = 2; isInside && i < polygon.count; ++i) {
     const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
     hit |= triangle(fan);
   }
   for (size_t i = 0; !isInside && i < count; ++i) hit |= wideSegment(corners[i], corners[(i + 1) % count], edges);
-  if (!hit || !(locate.mode & WantNormal)) return;
+  if (!hit || !(locate.mode & LocateBit::Normals)) return;
   const Vec3f n = normals ? curvedNormal(corners, normals, count, locate.hitPoint, normal) : normal;
   locate.hitNormal = normalized(turns ? -n : n);
 }

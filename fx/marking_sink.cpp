@@ -10,9 +10,8 @@ template <class Draw>
 void MarkingSink::mark(bool isLine, Draw draw) {
   if (!context_->glib) return;
   RDGlib& glib = *context_->glib;
-  // Of setupStencil: other bits stay and count, and what is drawn is seen.
-  constexpr int clears = 0x30, sets = 0x31, setsUnseen = 0x11;
-  glib.setupStencil(StencilBit::Marked, marksDrawings ? setsUnseen : isLine || !marksLinesAlone() ? sets : clears);
+  const int sets = marksDrawings || isLine || !marksLinesAlone() ? RDGlib::Sets : 0;
+  glib.setupStencil(StencilBit::Marked, sets | RDGlib::Within | (marksDrawings ? 0 : RDGlib::Paints));
   draw();
   glib.endStencil(StencilBit::Marked);
   glib.removeStencilBits(StencilBit::Marked);

@@ -85,7 +85,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
     const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);
     const Vec3f* normals = castsShadows() ? nullptr : normalsInView(vertexCount, mesh.normals, meshNormals_);
     if (options.transformPoints) options.scaleU *= context_->unitScale(), options.scaleV *= context_->unitScale();
-    options.transformPoints = 0;
+    options.transformPoints = false;
 
     // Between faces that are not filled themselves the marked pairs are seams, else they are all that shows.
     const bool finds = normals && (options.extractEdges || (findsContours() && mesh.edges));

@@ -12,11 +12,11 @@
 
 // How the following primitives are drawn. Every draw operation leaves the options as it found them.
 struct DrawOptions {
-  int32_t transformPoints = 0;
+  bool transformPoints = false;
   TextureRecord* texture = nullptr;
   Role role = Role::Area;
   float scaleU = 1, scaleV = 1;  // of texture coordinates in world size
-  bool lineState = false, lineStateArg = false, meshFlag = false;
+  bool lineState = false, softRims = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
   bool outlineMode = false, sideFlag = false, normalsOut = false, solid = false, deferPolygons = false;
 };

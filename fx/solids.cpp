@@ -17,7 +17,7 @@ void RDFXImp::cone(const ConeSet& given) {
       std::swap(set.v[0], set.v[1]);
     }
     if (set.rings[0].segments == 0) return;
-    options.transformPoints = 0;
+    options.transformPoints = false;
     if (paints()) selectDrawState(false, set.normals);  // the last texture does not count
     if (isPlain(set)) return kelvor_.cone(set);
     ringMesh_.build(set);
@@ -28,7 +28,7 @@ void RDFXImp::cone(const ConeSet& given) {
 void RDFXImp::ringStack(const RingStack& stack) {
   if (stack.rings.size() < 2) return;
   draw([&] {
-    options.transformPoints = 0;
+    options.transformPoints = false;
     if (paints()) selectDrawState(false, stack.normals);
     if (isPlain(stack)) return kelvor_.ringStack(stack);
     ringMesh_.build(stack);

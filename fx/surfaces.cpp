@@ -6,7 +6,7 @@ void RDFXImp::surface(const TessLists& given) {
   draw([&] {
     TessLists lists = given;
     if (!lists.vertexCount) numberVertices(lists);
-    options.transformPoints = 0;
+    options.transformPoints = false;
     const bool edges = lists.segments && lists.segmentCount, faces = lists.triangles || lists.quads;
     if (!edges && !options.extractEdges) return drawLists(lists);
 

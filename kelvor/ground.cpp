@@ -122,6 +122,7 @@ bool RDKelvor::castsShadows() {
 }
 
 void RDKelvor::shadowVolumePass() {
+  PassState::shadowVolumePass();
   settle();
   if (!context_ || !target_.depth || !setClip()) return;
   kelvor::readView(*context_, view_);
@@ -129,7 +130,8 @@ void RDKelvor::shadowVolumePass() {
   counts_.begin(target_, tiles_, intersection(draw_.state.view, areaOf(target_)), draw_.state.clip, projection_);
 }
 
-void RDKelvor::markLit(const LightRecord&) {
+void RDKelvor::markLit(const LightRecord& light) {
+  PassState::markLit(light);
   if (!setClip()) return;
   if (tiles_) tiles_->mark();
   counts_.markLit(StencilBit::Lit);

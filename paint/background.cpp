@@ -127,7 +127,7 @@ void paintBackground(const Paint& paint, const Rect& area) {
   if (asked & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (frame.isShaped) {
     if (view.windowContext)
-      glib.setupStencil(StencilBit::Viewlet, 1);
+      glib.setupStencil(StencilBit::Viewlet, RDGlib::Sets);
     else
       glib.addStencilBits(StencilBit::Viewlet);
   }

@@ -18,14 +18,13 @@
 #include "paint/walk.h"
 
 std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
-  constexpr uint32_t bareFaces = 4;
   std::vector<Vec3f> triangles;
   ElementRecord* const boundary = clip.clip->definingElement;
   if (!cacheOfElement(boundary)) return triangles;
   RDDrawContext& context = view.drawContext;
   const Restore mask(context.drawingClipMask, true);
   const Restore pass(context.pass);
-  const Restore mode(context.locate.mode, bareFaces);
+  const Restore mode(context.locate.mode, uint32_t(LocateBit::Faces));
   const Restore vectors(context.vectorMode, false);
   const Restore wireframe(view.renderState.wireframeDisplay, 0);
   context.fx->collectFaces(triangles, [&] {

@@ -211,7 +211,7 @@ void keepToTurnedBox(RDView& view, bool on) {
   const bool framesViewlet = view.windowContext && view.frame.isShaped;
   if (!view.renderState.plotRotated || !context.glib || framesViewlet) return;
   if (on) context.glib->removeStencilBits(StencilBit::ViewBox);
-  context.glib->setupStencil(StencilBit::ViewBox, on);
+  context.glib->setupStencil(StencilBit::ViewBox, on ? RDGlib::Sets : 0);
   drawPlainView(context, nullptr);
   context.glib->endStencil(StencilBit::ViewBox);
 }

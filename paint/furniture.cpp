@@ -86,7 +86,7 @@ void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
     clip->setPointArrays(4, corners.data(), nullptr, nullptr, nullptr);
     clip->drawIndexedFaces(false, true, 3, 6, quadIndices);
   } else if (context.fx) {
-    context.fx->setTransformPoints(0);
+    context.fx->setTransformPoints(false);
     context.fx->faces({.indexCount = 6, .indices = quadIndices, .vertexCount = 4, .positions = corners.data()});
   }
 }
@@ -111,7 +111,7 @@ void drawBackdrop(RDView& view) {
   const float v = float(texture->height) / float(texture->storageHeight);
   // Images begin at the top; the angle of a gradient counts from the right upwards.
   for (Vec2f& place : places) place = {u * place.x, v * (gradient ? 1 - place.y : place.y)};
-  view.drawContext.fx->setTransformPoints(0);
+  view.drawContext.fx->setTransformPoints(false);
   view.drawContext.fx->setTexture(texture);
   view.drawContext.fx->faces({.indexCount = 6,
                               .indices = quadIndices,
@@ -139,9 +139,9 @@ void drawGrid(RDView& view, const float* colour) {
   std::copy_n(opaque, 4, view.renderState.fixedColour);
   view.renderState.enterPixelView();
   setIdentityPlacement(view.drawContext);
-  view.drawContext.fx->setTransformPoints(1);
+  view.drawContext.fx->setTransformPoints(true);
   view.drawContext.fx->lines({LineFlag::Segments, {lines.size(), lines.data()}});
-  view.drawContext.fx->setTransformPoints(0);
+  view.drawContext.fx->setTransformPoints(false);
   view.renderState.restoreDefinition();
   view.drawContext.preparedEntry = nullptr;
   view.drawContext.requestedState = 0;

@@ -40,7 +40,7 @@ void sendPlace(RDView& view, const GeomByType& kind) {
   if (exports.clip) {
     clipStates = drawAsClipPath(view, [&] {
       constexpr uint16_t around[] = {0, 1, 3, 2};
-      context.fx->setTransformPoints(0);
+      context.fx->setTransformPoints(false);
       context.fx->faces(
           {.kind = FaceKind::Quads, .indexCount = 4, .indices = around, .vertexCount = 4, .positions = corners});
     });

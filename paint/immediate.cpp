@@ -56,8 +56,9 @@ const BoundingRangeRecord* coveringRange(const RDView& view) {
   const RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   const BoundingRangeRecord* range = list.shownIn(view).ranges.top();
-  const bool covers = range && range->insideView && context.lineMethod != 0 && !list.pen(view).clipSet->planeSets &&
-                      !context.openPlanes && !context.displayContext->clipPathMode();
+  const bool covers = range && range->insideView && context.lineMethod != LineMethod::Stroker &&
+                      !list.pen(view).clipSet->planeSets && !context.openPlanes &&
+                      !context.displayContext->clipPathMode();
   return covers ? range : nullptr;
 }
 
@@ -86,7 +87,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
     } else if (context.stencilDrawState == 1) {  // what lies over the blank area is marked, to be left free by it
       context.stencilDrawState = 2;
       context.glib->depthWriteOn();
-      context.glib->setupStencil(StencilBit::BlankArea, 49);
+      context.glib->setupStencil(StencilBit::BlankArea, RDGlib::Sets | RDGlib::Within | RDGlib::Paints);
     }
     drawGeometry(*view, record);
   }

@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr uint32_t locatesEdges = 1, locatesFaces = 4, locatesSurfaces = 8;  // of RDDrawContext::locate.mode
-
 // The pixels around the cursor in which the view can be seen.
 Rect apertureOf(const RDView& view, const double* point, double radius) {
   const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);
@@ -67,7 +65,9 @@ class LocateMode {
     context.locate.reach = std::hypot(farthest(x, box_.x, box_.w) / state.pixelsPerUnit[0],
                                       farthest(y, box_.y, box_.h) / state.pixelsPerUnit[1]);
     context.locate.ray = state.def.perspective ? normalized(context.locate.aperture) : Vec3f{0, 0, 1};
-    context.locate.mode = locatesEdges | (state.wireframeDisplay ? 0 : locatesFaces) | (surfaces ? locatesSurfaces : 0);
+    context.locate.mode = LocateBit::Edges;
+    if (!state.wireframeDisplay) context.locate.mode |= LocateBit::Faces;
+    if (surfaces) context.locate.mode |= LocateBit::Normals;
     bindEffects(context, FxMode::Locate);
     view.frame = {};
   }

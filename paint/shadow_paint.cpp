@@ -31,11 +31,9 @@ int32_t paintShadowVolumes(const Paint& paint, LightRecord& light) {
   const Restore culling(paint.view.renderState.rangeCulling, false);  // also what lies beside the view
   setDepthState(context, true, true);
   context.ignoreDepthOffset = true;
-  context.glib->setupStencil(255, 1);
   context.fx->shadowVolumePass(&light);
   const int32_t status = traversePass(paint);
   context.fx->endShadowVolumes();
-  context.glib->endStencil(255);
   context.displayContext->releaseRangeRecords();
   context.glib->markLit(light);
   return status;

@@ -503,7 +503,8 @@ bool prepareRecord(RDView* view, ElementRecord* record, const double* depth) {
 }
 
 void drawElementNow(RDView* view, ElementRecord* from, const double* depth) {
-  constexpr int mask = 8, noColour = 2;
+  constexpr int mask = StencilBit::BlankArea;
+  constexpr auto noColour = RDGlib::Colourless::BlankArea;
   RDDrawContext& context = view->drawContext;
   RDGlib& glib = *context.glib;
   context.stencilDrawState = 3;

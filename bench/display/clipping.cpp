@@ -18,10 +18,10 @@ class Sink : public RDFX {
   void attach(RDDrawContext*, int32_t) override {}
   void detach() override {}
   void updateViewTolerances() override {}
-  void setTransformPoints(int32_t) override {}
+  void setTransformPoints(bool) override {}
   void setTexture(TextureRecord*, Role) override {}
   void setLineState(bool) override {}
-  void setLineStateArg(bool) override {}
+  void setSoftRims(bool) override {}
   void setMeshFlag(bool) override {}
   void setShadingParams(bool, bool) override {}
   void setOutlineMode(bool) override {}

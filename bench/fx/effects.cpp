@@ -34,7 +34,7 @@ struct Frame {
     context.setDrawSymbology();
     setIdentityPlacement(context);
     fx = context.fx;
-    fx->setTransformPoints(1);
+    fx->setTransformPoints(true);
   }
   ~Frame() {
     rdi_endPaint(view);
@@ -120,7 +120,7 @@ void smallCones(benchmark::State& state) {
   Frame frame;
   const bool edges = state.range(0) != 0;
   const auto draw = [&] {
-    frame.fx->setTransformPoints(0);
+    frame.fx->setTransformPoints(false);
     for (int i = 0; i < 100000; ++i) {
       const Vec3f foot{float(i % 997), -float(i % 991), 0};
       const Ring normals{{0, 0.5f, 0}, {1, 0, 0}, {0, 0, 1}, 8};

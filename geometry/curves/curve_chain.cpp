@@ -153,7 +153,7 @@ void ChainDrawer::strokeMargin() {
   else
     margin_ = lineMargin(context_);
   if (symbology.extSymbology) margin_ = margin_ * 4;
-  if (context_.lineMethod == 2) margin_ = margin_ + patternMargin(context_);
+  if (context_.lineMethod == LineMethod::BackEnd) margin_ = margin_ + patternMargin(context_);
 }
 
 void ChainDrawer::flattenPiece(const Piece& p) {
@@ -247,10 +247,10 @@ void ChainDrawer::endLoop() {
 }
 
 void ChainDrawer::draw() {
-  const bool strokes = context_.lineMethod == 0;
+  const bool strokes = context_.lineMethod == LineMethod::Stroker;
   const Piece last = piece(pieceCount_ - 1);  // the points may be those of other chains as well
   const Vec3f ends = local(piece(0).first) - local(last.first + last.count - 1);
-  closed_ = chain_.closed || (context_.lineMethod != 1 && dot(ends, ends) < FLT_MIN);
+  closed_ = chain_.closed || (context_.lineMethod != LineMethod::Thin && dot(ends, ends) < FLT_MIN);
   if (strokes && strokeNeedsDistances(context_)) measure();
   if (!context_.insideView) strokeMargin();
 

@@ -33,8 +33,8 @@ void drawConics(RDDrawContext& context, const ArcEllipse& arc) {
 }
 
 void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
-  if (context.lineMethod != 0 && context.insideView) {
-    context.fx->setTransformPoints(0);
+  if (context.lineMethod != LineMethod::Stroker && context.insideView) {
+    context.fx->setTransformPoints(false);
     return context.fx->ellipse({ring, closed});
   }
   const size_t n = ring.pointCount();
@@ -45,15 +45,16 @@ void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
 }
 
 void fillEllipse(RDDrawContext& context, const Ring& ring, const Vec3f* normal, const Ring* texture) {
-  context.fx->setTransformPoints(0);
+  context.fx->setTransformPoints(false);
   context.fx->filledEllipse({.ring = ring, .normal = normal, .texCoords = texture});
 }
 
 // Dashes are counted in pixels from point to point: they stay in their places where the points do. So do the corners of
 // what fits into the view, wherever its border cuts it.
 bool needsConics(const RDDrawContext& context, const Ring& ring) {
-  const bool dashed =
-      context.lineMethod == 2 ? context.lineStyle != nullptr : context.lineMethod == 0 && strokeNeedsDistances(context);
+  const bool dashed = context.lineMethod == LineMethod::BackEnd
+                          ? context.lineStyle != nullptr
+                          : context.lineMethod == LineMethod::Stroker && strokeNeedsDistances(context);
   if (context.vectorMode || context.displayContext->clipPathMode() || dashed) return true;
   const RDRenderState& view = *context.renderState;
   return !context.insideView && !(projectedSize(context, ring) <= float(view.viewport.w + view.viewport.h));
@@ -66,7 +67,7 @@ void Wire::draw(RDDrawContext& context) {
   if (count < 3 || !context.subPixel || context.vectorMode) {
     // A wide line that comes back to its start has a joint there, not two blunt ends.
     const PointArray all = points.first(count);
-    const bool closes = context.lineMethod == 2 && count > 3 && all[0] == all[count - 1];
+    const bool closes = context.lineMethod == LineMethod::BackEnd && count > 3 && all[0] == all[count - 1];
     return drawPolyline(context, all, closes ? uint32_t(LineFlag::Outline) : 0);
   }
   // Below a pixel three points show all there is.
@@ -124,8 +125,8 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
       clipContoursToView(context, EllipseRegion(p, across * scale, up * scale).outline(), PathMode::Outline,
                          view.exports.polygons, 1, looks);
     noteSentArea(context, [&] {
-      const AtExit faces([&] { context.fx->setLineState(false), context.fx->setTransformPoints(0); });
-      context.fx->setLineState(true), context.fx->setTransformPoints(1);
+      const AtExit faces([&] { context.fx->setLineState(false), context.fx->setTransformPoints(false); });
+      context.fx->setLineState(true), context.fx->setTransformPoints(true);
       std::array<Vec3f, 8> corners;
       for (size_t k = 0; k < corners.size(); ++k) {
         const float angle = float(k) * float(M_PI / 4);
@@ -145,11 +146,11 @@ void drawPoints(RDDrawContext& context, const PointArray& points, const uint8_t*
   const bool smooth = !points.is3d() || points.size() == 1;
   if (context.glib) context.glib->pointShape = smooth && context.renderState->smoothLines ? 0 : 1;
   if (context.displayContext->clipPathMode()) {
-    context.fx->setTransformPoints(0);
+    context.fx->setTransformPoints(false);
     context.displayContext->load(points, colors);
     context.displayContext->drawPoints();
   } else {
-    context.fx->setTransformPoints(1);
+    context.fx->setTransformPoints(true);
     context.fx->points(points, colors);
   }
 }
@@ -183,7 +184,7 @@ void FullEllipse::draw(RDDrawContext& context) {
     area.fill = filled;
     return drawRegion(context, area, decision);
   }
-  if (context.locate.mode & 0x4) return fillEllipse(context, ring, nullptr, nullptr);
+  if (context.locate.mode & LocateBit::Faces) return fillEllipse(context, ring, nullptr, nullptr);
   drawFilledArea(
       context, decision, cross(axisA, axisB), [&] { drawRing(context, ring, true); },
       [&](bool, bool faces) {

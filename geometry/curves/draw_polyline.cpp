@@ -66,7 +66,7 @@ void drawInView(RDDrawContext& context, const PointArray& points, uint32_t joinW
       context.displayContext->loadThinned(points);
     context.displayContext->drawPolyline(joinWord);
   } else {
-    context.fx->setTransformPoints(1);
+    context.fx->setTransformPoints(true);
     context.fx->lines({joinWord, points});
   }
 }
@@ -77,7 +77,7 @@ bool drawDot(RDDrawContext& context, const PointArray& points) {
   const bool hasLength = points.visit([n = points.size()](const auto* p) {
     return std::any_of(p + 1, p + n, [&](const auto& other) { return !(other == *p); });
   });
-  if (hasLength || !s || context.lineMethod == 1) return false;
+  if (hasLength || !s || context.lineMethod == LineMethod::Thin) return false;
   const bool worldWidth = s->flags & symb::WorldWidth;
   if (context.vectorMode && !worldWidth) return false;
   const RDRenderState& view = *context.renderState;
@@ -97,14 +97,15 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
   const size_t n = points.size();
   if (n < 2 || drawDot(context, points)) return;
   const bool worldWidth = context.symbology && context.symbology->flags & symb::WorldWidth;
-  if (context.lineMethod == 0 && (!context.vectorMode || worldWidth)) return strokeLineString(context, points);
+  if (context.lineMethod == LineMethod::Stroker && (!context.vectorMode || worldWidth))
+    return strokeLineString(context, points);
 
   // The pieces of a closed outline are joined at its seam when they are complete.
   const bool closed = joinWord == LineFlag::Outline;
   const JoinedLines joined(*context.fx, closed);
   if (context.insideView) return drawInView(context, points, joinWord);
 
-  context.fx->setTransformPoints(0);
+  context.fx->setTransformPoints(false);
   PointBuffer<Vec3f> view(n);
   const size_t kept = points.visit([&](const auto* p) {
     if (n >= longLine) return thinning::thin(context, n, p, view.data());
@@ -117,8 +118,9 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
 
 void drawCurvePolyline(RDDrawContext& context, size_t count, const Vec3f* xyz, uint32_t joinWord) {
   if (count < 2) return;
-  if (context.lineMethod == 0) return strokeCurve(context, count, xyz, joinWord & LineFlag::JoinStart);
-  context.fx->setTransformPoints(0);
+  if (context.lineMethod == LineMethod::Stroker)
+    return strokeCurve(context, count, xyz, joinWord & LineFlag::JoinStart);
+  context.fx->setTransformPoints(false);
   if (context.insideView)
     drawRun(context, count, xyz, joinWord);
   else

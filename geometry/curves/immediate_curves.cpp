@@ -84,7 +84,7 @@ template <class P>
 void drawStrip(RDDrawContext& context, size_t n, const P* points) {
   const P* const end = points + n;
   const bool closed = isClosed(n, points), broken = std::find_if(points, end, isBreak<P>) != end;
-  const JoinedLines joined(*context.fx, closed && broken && context.lineMethod != 0);
+  const JoinedLines joined(*context.fx, closed && broken && context.lineMethod != LineMethod::Stroker);
   for (const P* first = points; first < end;) {
     const P* last = std::find_if(first, end, isBreak<P>);
     uint32_t word = 0;

@@ -28,7 +28,7 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     if (pieceOf(context) == Piece::Glass && context.fx->keepsFills()) paths_ = false;  // waits for what shows through
   }
   context.fx->setLineState(true);
-  context.fx->setTransformPoints(0);
+  context.fx->setTransformPoints(false);
   context.fx->setTexture(style.texture);
   if (isSoft_) soft_.emplace(context_, memory_->blocks());
   if (!style.texture) return;

@@ -67,8 +67,8 @@ void TriFace::draw(RDDrawContext& context) {
     display.drawPolygons(edges, faces, whole.groupCount, whole.groups);
   };
 
-  if (context.locate.mode & 0x4) {
-    fx.setTransformPoints(1);
+  if (context.locate.mode & LocateBit::Faces) {
+    fx.setTransformPoints(true);
     return draw(true, true, nullptr, nullptr);
   }
   const SurfaceParts p = decide(context, flags);
@@ -84,7 +84,7 @@ void TriFace::draw(RDDrawContext& context) {
   };
   const AtExit edgesOff([&] { switchEdges(false); });
   switchEdges(true);
-  fx.setTransformPoints(vertexCount > 2000 ? 2 : 1);
+  fx.setTransformPoints(true);
   if (!p.needsFaces()) return draw(true, false, nullptr, colours);
 
   const bool unusual = p.hiddenEdges || p.cutEdges;

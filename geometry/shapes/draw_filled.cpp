@@ -1,5 +1,7 @@
 #include "geometry/shapes/draw_filled.h"
 
+#include <algorithm>
+
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/element.h"
@@ -13,7 +15,7 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   const PassSwitches pass = context.pass;
   const bool wireframe = context.renderState->wireframeDisplay;
   const bool fillsHidden = wireframe && context.element && context.element->flags & ElementFlag::NoHiddenEdges;
-  const bool picksEdges = wireframe && context.locate.mode && !(context.locate.mode & 0x4);
+  const bool picksEdges = wireframe && context.locate.mode && !(context.locate.mode & LocateBit::Faces);
   const bool clipped = context.displayContext->clipPathMode();
 
   FillDecision d;
@@ -40,7 +42,7 @@ bool bothBlend(const RDDrawContext& context) {
 void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
   RDGlib& glib = *context.glib;
   constexpr int mark = StencilBit::Edges;
-  glib.setupStencil(mark, 0x31);
+  glib.setupStencil(mark, RDGlib::Sets | RDGlib::Within | RDGlib::Paints);
   outline();
   glib.endStencil(mark);
   fill();
@@ -59,9 +61,9 @@ void drawOver(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<v
     fill();
   }
   outline();
-  glib.beginNoColorPass(1);
+  glib.beginNoColorPass(RDGlib::Colourless::FillDepth);
   fill();
-  glib.endNoColorPass(1);
+  glib.endNoColorPass(RDGlib::Colourless::FillDepth);
 }
 
 // Seen from straight above, all in a plane has the same depth, and what comes last lies on top.
@@ -75,8 +77,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
                     FunctionRef<void(bool edges, bool faces)> area) {
   RDFX& fx = *context.fx;
   const RDRenderState& view = *context.renderState;
-  const Restore lineMethod(context.lineMethod);
-  if (context.edgesOn) context.lineMethod = view.edge.width > 1 ? 2 : 1;
+  const Restore lineMethod(context.lineMethod, context.edgesOn ? context.edgeMethod : context.lineMethod);
   const bool edges = d.outline && !view.wireframeDisplay, both = d.outline && d.fill;
   const bool cutEdges = d.outline && d.cutEdges && (d.fill || d.unfilled);
   const AtExit end([&] {
@@ -85,9 +86,9 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   if (edges) fx.setOutlineMode(true);
 
   if (d.boundary && !both) {
-    const Restore thin(context.lineMethod, context.lineMethod ? context.lineMethod : 1);
-    const AtExit plain([&] { fx.setLineStateArg(false); });
-    fx.setLineStateArg(true);
+    const Restore unstroked(context.lineMethod, std::max(context.lineMethod, int32_t(LineMethod::Thin)));
+    const AtExit plain([&] { fx.setSoftRims(false); });
+    fx.setSoftRims(true);
     outline();
   }
   const bool paints = context.glib && !context.vectorMode && !context.locate.mode;
@@ -113,6 +114,6 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   // An outline that nobody sees is found along its middle alone.
   const bool isUnseen = d.fill && context.locate.mode && context.symbology && !outlinesFill(context);
   const Restore symbology(context.symbology, isUnseen ? &defaultMatSymb : context.symbology);
-  if (isUnseen) context.lineMethod = 1;
+  if (isUnseen) context.lineMethod = LineMethod::Thin;
   outline();
 }

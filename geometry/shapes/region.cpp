@@ -130,7 +130,7 @@ class RegionFill {
     }
     if (!fill) return;
     if (far_ && positions != near_.data()) return sendNear(n, positions, indices);
-    context_.fx->setTransformPoints(0);
+    context_.fx->setTransformPoints(false);
     context_.fx->faces({.indexCount = n,
                         .indices = indices,
                         .vertexCount = vertexCount,
@@ -186,7 +186,7 @@ bool backEndDivides(const RDDrawContext& context, const Region& region) {
 void fillInSteps(RDDrawContext& context, const Region& region, const TexturePlaneRecord* frame) {
   RDFX& fx = *context.fx;
   const PointArray points = region.points.first(region.count);
-  fx.setTransformPoints(1);
+  fx.setTransformPoints(true);
   for (const TriFaceGroup& group : region.groups)
     fx.faces({.indexCount = group.count,
               .indices = group.indices,
@@ -227,7 +227,7 @@ void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool f
 }
 
 void drawRegion(RDDrawContext& context, const Region& region, const FillDecision& decision) {
-  if (context.locate.mode & 0x4) return fillRegion(context, region, false, true);
+  if (context.locate.mode & LocateBit::Faces) return fillRegion(context, region, false, true);
   const CurveChain outline = region.outline();
   if (context.vectorMode)
     return exportArea(context, outline, region.fill > 0, decision,

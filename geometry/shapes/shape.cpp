@@ -39,7 +39,7 @@ void drawTriangles(RDDrawContext& context, const Shape& shape, bool cutEdges, bo
     if (frame) region.frame = *frame;
     fillRegion(context, region, false, true);
   } else if (fill) {
-    context.fx->setTransformPoints(1);
+    context.fx->setTransformPoints(true);
     context.fx->faces({.indexCount = shape.indexCount,
                        .indices = shape.indices,
                        .vertexCount = shape.count,
@@ -102,7 +102,7 @@ void Shape::draw(RDDrawContext& context) {
   if (drawAlphaOutline(context, *this)) return;
   FillDecision decision = decideFill(context, fill, points.xy);
   if (!decision) return;
-  if (context.locate.mode & 0x4) return drawTriangles(context, *this, false, true);
+  if (context.locate.mode & LocateBit::Faces) return drawTriangles(context, *this, false, true);
 
   if (context.vectorMode)
     return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision,

@@ -84,7 +84,7 @@ void drawFacets(RDDrawContext& context, const SurfaceNet& net, const SurfacePart
   const bool clipped = display.clipPathMode();
   const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
   if (textured) fx.setFloatPair(texture.length[0] * size, texture.length[1] * size);
-  fx.setTransformPoints(1);
+  fx.setTransformPoints(true);
   if (clipped) {
     display.loadMeshVertices(4 * quads, positions, normals, nullptr, texCoords);
     display.drawPolygons(parts.edges, parts.faces || parts.hiddenEdges, 2 * groupCount, groups);

@@ -11,7 +11,7 @@ SurfaceParts surfacePass(RDDrawContext& context) {
     parts.edges = pass.visibleEdges;
     parts.hiddenEdges = pass.hiddenEdges;
   }
-  const bool bare = context.locate.mode & 0x4;
+  const bool bare = context.locate.mode & LocateBit::Faces;
   if (context.locate.mode ? bare : !view.wireframeDisplay) parts.faces = context.passNow(pass.fill);
   parts.cutEdges = parts.edges && !parts.faces && context.displayContext->clipPathMode() &&
                    !(view.viewAttributes & ViewBit::NoCutEdges);

@@ -260,7 +260,7 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& b
     if (wireframe) fx.setMeshFlag(false);
     if (parts.hiddenEdges) fx.setShadingParams(false, true);
   });
-  fx.setTransformPoints(0);
+  fx.setTransformPoints(false);
   if (wireframe) fx.setMeshFlag(true);
   if (parts.hiddenEdges) fx.setShadingParams(true, parts.faces);
 

@@ -312,7 +312,7 @@ TEST(BadInput, OnlyTheBadPrimitiveIsLost) {
 TEST(Roads, ASteadyFrameTakesNoMemory) {
   // Counts what a frame takes without the recording.
   struct Silent : RecordingFx {
-    void setTransformPoints(int32_t) override {}
+    void setTransformPoints(bool) override {}
     void mesh(const MeshView&) override {}
     void lines(const LineSet&) override {}
     void points(const PointArray&, const uint8_t*) override {}

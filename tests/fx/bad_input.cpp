@@ -17,10 +17,10 @@ struct PlainGlib : RDGlib {
   bool colourless = false;
 
   void setViewport(int, int, int, int) override {}
-  void setupStencil(uint32_t bits, int flags) override { flags& 15 ? stencilBits |= bits : stencilBits &= ~bits; }
+  void setupStencil(uint32_t bits, int flags) override { flags& Sets ? stencilBits |= bits : stencilBits &= ~bits; }
   void removeStencilBits(uint32_t bits) override { stencilBits &= ~bits; }
-  void beginNoColorPass(int) override { colourless = true; }
-  void endNoColorPass(int) override { colourless = false; }
+  void beginNoColorPass(Colourless) override { colourless = true; }
+  void endNoColorPass(Colourless) override { colourless = false; }
 };
 
 struct BadInput : FxFixture {
@@ -37,7 +37,7 @@ struct BadInput : FxFixture {
   }
   void drawAll() {
     const Vec2d flat[40] = {};
-    fx.setTransformPoints(1);
+    fx.setTransformPoints(true);
     fx.setShadingParams(1, 1);
     fx.setDeferPolygons(1);
     fx.lines({0, {points.size(), points.data()}, normals.data()});
@@ -95,7 +95,7 @@ TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
         if (mode == shadows) fx.shadowVolumePass(&light);
         drawAll();
         if (mode == shadows) fx.endShadows();
-        EXPECT_EQ(fx.options.transformPoints, 1);
+        EXPECT_TRUE(fx.options.transformPoints);
         fx.detach();
       };
       const auto renew = [this] { std::destroy_at(&fx), std::construct_at(&fx); };  // without the memory it has taken

@@ -149,7 +149,7 @@ const Kind kinds[] = {
     {"filled curve segments",
      [](RDElement* e) {
        addProbe(e, [](RDDrawContext& context) {
-         context.fx->setTransformPoints(0);  // it says nothing: the points are those of the element
+         context.fx->setTransformPoints(false);  // it says nothing: the points are those of the element
          context.fx->filledCurves(petals);
        });
      }},

@@ -24,7 +24,7 @@ TEST_F(Options, DrawingLeavesTheOptionsAsTheyWere) {
     view.edge.silhouettes = silhouettes;
     view.edge.hiddenWidth = 1;
     fx.attach(&context, FxMode::Paint);
-    fx.setTransformPoints(2);
+    fx.setTransformPoints(true);
     fx.setShadingParams(1, 0);
     view.edgePatternScale = 3;
     fx.mesh({true, true, 2, groups, corners, normals, nullptr, nullptr, MeshView::Flat});
@@ -32,7 +32,7 @@ TEST_F(Options, DrawingLeavesTheOptionsAsTheyWere) {
     fx.ellipse({{{20, 20, -5}, {5, 0, 0}, {0, 5, 0}, 8}, true});
     fx.filledEllipse({{{20, 20, -5}, {5, 0, 0}, {0, 5, 0}, 8}, true});
     line();
-    EXPECT_EQ(fx.options.transformPoints, 2);
+    EXPECT_TRUE(fx.options.transformPoints);
     EXPECT_TRUE(fx.options.extractEdges);
     EXPECT_FALSE(fx.options.fillFaces);
     EXPECT_FALSE(fx.options.outlineMode);

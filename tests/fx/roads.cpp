@@ -24,7 +24,7 @@ Picture drawn(const std::function<void(RDFX&)>& draw, bool perspective = false) 
   context.symbology = rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0);
   context.setDrawSymbology();
   setIdentityPlacement(context);
-  context.fx->setTransformPoints(1);
+  context.fx->setTransformPoints(true);
   draw(*context.fx);
   rdi_endPaint(window.view);
   return window.picture();
@@ -72,8 +72,8 @@ TEST(Roads, StripsOf31And32PointsLookTheSame) {
     }
 }
 
-TEST(Roads, SmallAndLargeMeshesLookTheSame) {
-  // A hilly sheet, drawn as the element does it below and above 2,000 vertices.
+TEST(Roads, MeshesLookTheSameInCoordinatesOfTheElementAndOfTheView) {
+  // A hilly sheet.
   constexpr size_t side = 12;
   std::vector<Vec3f> positions, normals;
   std::vector<uint16_t> quads, pairs;
@@ -90,18 +90,20 @@ TEST(Roads, SmallAndLargeMeshesLookTheSame) {
   groups[0] = {TriFaceGroup::Quads, uint16_t(quads.size()), quads.data(), 0, side * side - 1};
   groups[1] = {TriFaceGroup::Pairs, uint16_t(pairs.size()), pairs.data(), 0, side * side - 1};
   for (const bool perspective : {false, true}) {
-    const auto picture = [&](int32_t mode) {
+    const auto picture = [&](bool transforms) {
       return drawn(
           [&](RDFX& fx) {
-            fx.setTransformPoints(mode);
-            fx.mesh({true, true, 2, groups, positions.data(), normals.data()});
+            fx.setTransformPoints(transforms);
+            std::vector<Vec3f> points = positions;
+            for (Vec3f& p : points) p -= transforms ? Vec3f() : Vec3f{80, 60, 500};
+            fx.mesh({true, true, 2, groups, points.data(), normals.data()});
           },
           perspective);
     };
-    const Picture small = picture(1);
-    EXPECT_GT(small.count(0x80C0FF), 5000u);
-    EXPECT_GT(small.pixels.size() - small.count(0x80C0FF) - small.count(0xFFFFFF), 300u) << "edges";
-    EXPECT_TRUE(samePicture(picture(2), small));
+    const Picture expected = picture(true);
+    EXPECT_GT(expected.count(0x80C0FF), 5000u);
+    EXPECT_GT(expected.pixels.size() - expected.count(0x80C0FF) - expected.count(0xFFFFFF), 300u) << "edges";
+    EXPECT_NEAR(picture(false).count(0x80C0FF), expected.count(0x80C0FF), 20) << "but for rounding";
   }
 }
 
@@ -119,7 +121,7 @@ TEST(Roads, SolidsLookTheSameWithEdgesAndUnderAClip) {
                far = ringInView(context, {{120, 70, -20}, {5, -5, 5}, scene.cone.across() * 0.5f, 15}),
                normals = normalsInView(context, scene.cone.normals());
     DisplayContext& display = *context.displayContext;
-    context.fx->setTransformPoints(0);
+    context.fx->setTransformPoints(false);
     display.generateRing(true, near, &normals);
     display.generateMatchedRing(far);
     display.drawRingRows(false, true);

@@ -127,7 +127,7 @@ TEST_P(Sinks, PaintWhatIsSound) {
   DeviceSink hardware;
   kelvor.context.softTarget = &*kelvor.kelvor, kelvor.context.deviceGlib = device_.get();
   kelvor.state.wireframeDisplay = true;  // all keeps its order
-  for (const int transforms : {0, 1}) {
+  for (const bool transforms : {false, true}) {
     begin();
     const auto& [name, drawCase, width, style] = std::get<0>(GetParam());
     Look look;

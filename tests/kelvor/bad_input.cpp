@@ -54,7 +54,7 @@ TEST(BadInput, MissingPlanesAndViewports) {
 
   // Without stencil nothing is marked or tested.
   p.kelvor->setRasterTarget({16, 16, p.depth.data(), nullptr, p.word.data(), nullptr, nullptr});
-  p.kelvor->setupStencil(2, 1), draw();
+  p.kelvor->setupStencil(2, RDGlib::Sets), draw();
   EXPECT_EQ(p.painted(), 0u);
   p.kelvor->endStencil(2), draw();
   EXPECT_EQ(p.painted(), 16u);
@@ -143,7 +143,7 @@ class Fuzz {
         k.setupStencil(uint32_t(random_()) & 255, number(64));
         break;
       case 9:
-        k.setupStencil(255, 1);
+        k.shadowVolumePass();
         break;
       case 10:
         k.look().blends = true;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/restore.h"
+#include "draw/paint_mode.h"
 #include "kelvor/crew.h"
 #include "kelvor/raster/flat_rows.h"
 #include "kelvor/raster/selection.h"
@@ -101,9 +102,9 @@ class Drawing : public Painter {
   }
   // What a clip leaves in the stencil.
   void mark() {
-    k_.scissorOff(), k_.setupStencil(4, 0x31);
+    k_.scissorOff(), k_.setupStencil(StencilBit::Marked, RDGlib::Sets | RDGlib::Within | RDGlib::Paints);
     faces();
-    k_.endStencil(4), k_.removeStencilBits(4);
+    k_.endStencil(StencilBit::Marked), k_.removeStencilBits(StencilBit::Marked);
   }
   // The whole picture, or all planes of a part.
   void clearPlanes(uint32_t paper, const kelvor::ClipRect& area = {0, 0, 300, 260}) {

@@ -137,9 +137,9 @@ TEST(Clipping, AClosedSolidCountsAsNothing) {
   p.perspective(1, 0.75f, 0.01f, 1000);
   const auto lit = [&](auto draw) {
     std::fill(p.depth.begin(), p.depth.end(), 1e-9f);
-    p.kelvor->setupStencil(255, 1), p.kelvor->shadowVolumePass();
+    p.kelvor->shadowVolumePass();
     draw();
-    p.kelvor->endStencil(255), p.kelvor->markLit({});
+    p.kelvor->markLit({});
     return std::count(p.stencil.begin(), p.stencil.end(), 1);
   };
   std::mt19937 random(3);

@@ -63,7 +63,9 @@ TEST(Passes, TheSceneIsMeasured) {
     kelvor::ShadowCounts::Extent extents[3];
     const auto measure = [&] {
       s.kelvor->shadowVolumePass();
-      return s.kelvor->shadowCounts().measure(false, directions, extents);
+      const bool any = s.kelvor->shadowCounts().measure(false, directions, extents);
+      s.kelvor->markLit({});
+      return any;
     };
     EXPECT_FALSE(measure());
     s.square(8, 24, 16, 16);
@@ -74,7 +76,6 @@ TEST(Passes, TheSceneIsMeasured) {
       EXPECT_NEAR(extents[i].low, least[i], i ? margin : 1e-6) << perspective << i;
       EXPECT_NEAR(extents[i].high, most[i], i ? margin : 1e-6) << perspective << i;
     }
-    s.kelvor->markLit({});
     s.kelvor->setViewport(100, 0, 300, 80);
     EXPECT_FALSE(measure()) << "all lies beside the picture";
   }
@@ -160,7 +161,7 @@ TEST(Passes, EdgesOfALitMeshKeepTheirColour) {
 
 TEST(Passes, StencilKeepsWhatWasMarked) {
   Scene s(32, 8);
-  s.kelvor->setupStencil(2, 1);  // sets the bit where the depth test passes
+  s.kelvor->setupStencil(2, RDGlib::Sets);  // sets the bit where the depth test passes
   s.kelvor->look().style = 0xFF00FF00;
   const Vec3f line[] = {{0, 4, 0}, {31, 4, 0}};
   s.kelvor->setVertexArrays(2, line);
@@ -197,13 +198,12 @@ TEST(Passes, ShadowsOfOneLight) {
   const uint32_t ambient = s.at(4, 4);
 
   s.kelvor->shadowVolumePass();
-  s.kelvor->setupStencil(255, 1);
   const Vec3f box[] = {{0, 0, -0.2f}, {12, 0, -0.2f}, {12, 16, -0.2f}, {0, 16, -0.2f},
                        {0, 0, -0.8f}, {12, 0, -0.8f}, {12, 16, -0.8f}, {0, 16, -0.8f}};
   const uint16_t sides[] = {3, 2, 1, 0, 4, 5, 6, 7};  // the near one turns as those of shadows do
   s.kelvor->setVertexArrays(8, box);
   s.kelvor->drawIndexed(4, 8, sides);
-  s.kelvor->endStencil(255), s.kelvor->markLit(light);
+  s.kelvor->markLit(light);
   EXPECT_EQ(s.stencilAt(4, 4), 0x20);
   EXPECT_EQ(s.stencilAt(20, 4), 0x21);
 
@@ -220,10 +220,11 @@ TEST(Passes, ShadowsOfOneLight) {
 TEST(Passes, OnlyTheOwnPassEnds) {
   Scene s(8, 8);
   s.setColor(0, 0, 0);
-  s.kelvor->beginNoColorPass(3), s.kelvor->endNoColorPass(4);
+  using enum RDGlib::Colourless;
+  s.kelvor->beginNoColorPass(FillDepth), s.kelvor->endNoColorPass(BlankArea);
   s.square(0, 0, 8, 8);
   EXPECT_EQ(s.at(4, 4), 0xFFFFFFFF);
-  s.kelvor->endNoColorPass(3);
+  s.kelvor->endNoColorPass(FillDepth);
   s.square(0, 0, 8, 8);
   EXPECT_EQ(s.at(4, 4), 0xFF000000);
 

@@ -30,9 +30,9 @@ TEST(ShadowCounts, OfClosedSolidsCancelOut) {
       }
       for (const std::array<uint16_t, 12>& faces :
            {std::array<uint16_t, 12>{0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2}, {0, 2, 1, 0, 3, 2, 0, 1, 3, 1, 2, 3}}) {
-        s.kelvor->setupStencil(255, 1), s.kelvor->shadowVolumePass();
+        s.kelvor->shadowVolumePass();
         s.kelvor->setVertexArrays(4, corners), s.kelvor->drawIndexed(3, faces.size(), faces.data());
-        s.kelvor->endStencil(255), s.kelvor->markLit({});
+        s.kelvor->markLit({});
         EXPECT_EQ(std::count(s.stencil.begin(), s.stencil.end(), 1), 160 * 120) << i << ' ' << reach;
       }
     }
@@ -46,9 +46,9 @@ TEST(ShadowCounts, OfHundredsOfThingsStillDarken) {
   std::fill(s.depth.begin(), s.depth.end(), 1e-9f);
   ASSERT_TRUE(s.kelvor->castsShadows());
   for (const int things : {1, 254, 256, 700, 0}) {
-    s.kelvor->setupStencil(255, 1), s.kelvor->shadowVolumePass();
+    s.kelvor->shadowVolumePass();
     for (int i = 0; i < things; ++i) s.kelvor->setVertexArrays(3, corners), s.kelvor->drawIndexed(3, 3, faces);
-    s.kelvor->endStencil(255), s.kelvor->markLit({});
+    s.kelvor->markLit({});
     EXPECT_EQ(std::count(s.stencil.begin(), s.stencil.end(), 1), things ? 0 : 16 * 16) << things;
   }
 }

@@ -207,7 +207,7 @@ TEST(WideLines, AreJoinedWhereverTheyTurn) {
   for (const auto smoothing : {Look::Hard, Look::Smooth})
     for (const float apart : {20.0f, 12.0f, 6.0f, 2.0f}) {
       Scene s(80, 60);
-      s.kelvor->look().width = 16, s.kelvor->look().smoothing = smoothing;
+      s.kelvor->look().width = 16, s.kelvor->look().smoothing = smoothing, s.setColor(0, 0, 0);
       s.line({{10, 30 - apart, 0}, {60, 30, 0}, {10, 30 + apart, 0}});
       EXPECT_NE(s.at(65, 30), white) << smoothing << ' ' << apart;
     }

@@ -24,7 +24,7 @@ struct Immediate : testing::Test {
         scene.view, {&PassSwitches::line}, [&](RangeRecord& range) { range.setFromPoints3d(2, points); },
         [&](RDView& view) { rd_addLineStrip(openImmediateElement3d(view), 2, &points[0].x); },
         [&](RDView& view) {
-          view.drawContext.fx->setTransformPoints(1);
+          view.drawContext.fx->setTransformPoints(true);
           view.drawContext.fx->lines({0, {2, points}});
           return 1;
         });

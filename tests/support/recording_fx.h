@@ -48,10 +48,10 @@ class RecordingFx : public RDFX {
   void attach(RDDrawContext*, int32_t mode) override { add("attach", mode); }
   void detach() override { add("detach"); }
   void updateViewTolerances() override { add("updateViewTolerances"); }
-  void setTransformPoints(int32_t mode) override { add("setTransformPoints", mode); }
+  void setTransformPoints(bool on) override { add("setTransformPoints", on); }
   void setTexture(TextureRecord* texture, Role) override { add("setTexture", texture != nullptr); }
   void setLineState(bool on) override { add("setLineState", on); }
-  void setLineStateArg(bool on) override { add("setLineStateArg", on); }
+  void setSoftRims(bool on) override { add("setSoftRims", on); }
   void setMeshFlag(bool on) override { add("setMeshFlag", on); }
   void setShadingParams(bool extractEdges, bool fill) override { add("setShadingParams", extractEdges, fill); }
   void setOutlineMode(bool on) override { add("setOutlineMode", on); }

@@ -38,8 +38,8 @@ class RecordingGlib : public RDGlib {
   void depthTestOff() override { add("depthTestOff"); }
   void depthWriteOn() override { add("depthWriteOn"); }
   void depthWriteOff() override { add("depthWriteOff"); }
-  void endNoColorPass(int id) override { add("endNoColorPass", id); }
-  void beginNoColorPass(int id) override { add("beginNoColorPass", id); }
+  void endNoColorPass(Colourless why) override { add("endNoColorPass", int(why)); }
+  void beginNoColorPass(Colourless why) override { add("beginNoColorPass", int(why)); }
   void setLayer(int layer) override { add("setLayer", layer); }
   void setMatrix(const float* m) override { add("setMatrix", m != nullptr); }
   void blendForceOff() override { add("blendForceOff"); }

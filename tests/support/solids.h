@@ -25,7 +25,7 @@ struct TestCone {
     set.rings[0] = ringInView(context, {foot, side, across(), segments[0]});
     set.rings[1] = ringInView(context, {foot + up, side * top, across() * top, top > 0 ? segments[1] : 0});
     set.normals = &turned;
-    context.fx->setTransformPoints(0);
+    context.fx->setTransformPoints(false);
     context.fx->cone(set);
   }
 };
@@ -47,7 +47,7 @@ struct TestSphere {
     RingStack stack;
     stack.edges = edges;
     stack.rings = rings, stack.normals = normals.data();
-    context.fx->setTransformPoints(0);
+    context.fx->setTransformPoints(false);
     context.fx->ringStack(stack);
   }
 };
@@ -99,7 +99,7 @@ struct TestSurface {
     lists.triangles = triangles.data(), lists.triangleCount = triangles.size();
     lists.quads = quads.data(), lists.quadCount = quads.size();
     if (edges) lists.segments = segments.data(), lists.segmentCount = segments.size();
-    context.fx->setTransformPoints(0);
+    context.fx->setTransformPoints(false);
     context.fx->surface(lists);
   }
 };

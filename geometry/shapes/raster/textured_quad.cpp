@@ -40,7 +40,7 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, FaceKind 
                        const Vec2f* texCoords, size_t indexCount, const uint16_t* indices) {
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
-  fx.setTransformPoints(0);
+  fx.setTransformPoints(false);
   const Role role = pictureRole(texture);
   const bool isSmall =
       role == Role::Picture && isReduced(*context.renderState, texture, {points, count}, texCoords, indices);

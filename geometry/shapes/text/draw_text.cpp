@@ -167,7 +167,7 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
 
 // Whether a placed character and its underline lie beside the view, as most of a long text can.
 bool isAway(const RDDrawContext& context, const Glyph* glyph, const ViewMargin& margin) {
-  if (context.insideView || context.lineMethod == 0) return false;  // strokes can be of any width
+  if (context.insideView || context.lineMethod == LineMethod::Stroker) return false;  // strokes can be of any width
   const Vec2f low = glyph ? glyph->low : Vec2f{}, high = glyph ? glyph->high : Vec2f{1, 1};
   std::array<Vec3f, 4> corners;
   for (size_t k = 0; k < 4; ++k)

@@ -74,11 +74,11 @@ Vec3f capAcross(const Ring& cap, Vec3f inward) { return dot(cross(cap.a, cap.b),
 
 SolidPass::SolidPass(RDDrawContext& context)
     : parts(surfacePass(context)),
-      bare(context.locate.mode & 0x4),
-      shaped(!bare || context.locate.mode & 0x8),
+      bare(context.locate.mode & LocateBit::Faces),
+      shaped(!bare || context.locate.mode & LocateBit::Normals),
       textured(context.fillTexture && parts.faces && !bare),
       context_(context) {
-  context.fx->setTransformPoints(0);
+  context.fx->setTransformPoints(false);
   context.fx->setNormalsOut(true);
   if (parts.hiddenEdges) context.fx->setShadingParams(true, parts.faces);
 }
