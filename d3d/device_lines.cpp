@@ -242,7 +242,8 @@ void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind
   draw.depth = depth, draw.blend = kind.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
-  group.strokes.draw(*device_, draw, test, more, viewOf(kind), endOfPage());
+  const bool softEdges = kind.pass != d3d::Pass::Multiply || !hasOtherPaper();
+  group.strokes.draw(*device_, draw, test, more, viewOf(kind), endOfPage(), softEdges);
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

@@ -58,6 +58,7 @@ const gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use
 void DeviceGlib::recolourGround(const Rect& area, const float* from, const float* to) {
   if (!frame_ || packColor(from) == packColor(to)) return;
   completePicture();
+  changePaper(packColor(from), packColor(to));
   const Channels colours[] = {stored(from), stored(to)};
   gpu::Draw draw;
   draw.vertex = &d3d::screen::vertex, draw.pixel = &groundShader;

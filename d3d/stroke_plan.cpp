@@ -47,6 +47,7 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   };
   const auto addWithoutDepths = [&](size_t from, size_t to) { add({from, to, All, all, false}), addDepths(from, to); };
 
+  if (!task.softEdges) return add({0, count, Deep, all}), plan;
   if (!task.hides && byDepth) return addInOrder(0, count), plan;
   if (!byDepth && !(task.hides && task.colours && goesUnder)) return add({0, count, All, all}), plan;
   if (!task.colours) return add({0, count, Depth, all}), plan;

@@ -261,9 +261,10 @@ size_t Strokes::sortByDepth(const View& view) {
 }
 
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
-                   Vec2<int32_t> pageEnd) {
+                   Vec2<int32_t> pageEnd, bool softEdges) {
   const bool marks = draw.depth.stencil && draw.depth.writeMask, byDepth = test == LineTest::ByDepth;
-  Task task{test, draw.targets.colours[0].texture != nullptr, draw.depth.write && !marks, more, order_.size()};
+  Task task{test,     draw.targets.colours[0].texture != nullptr, draw.depth.write && !marks, more, order_.size(),
+            softEdges};
   const bool keepsNearest = task.hides && draw.depth.compare == gpu::Compare::GreaterEqual;
   if (byDepth) {
     task.more &= keepsNearest;
@@ -344,7 +345,8 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
     add(ByDepth, Part::Depth, alike, Blend::NoColour, picture);
   for (const Blend blend : {Blend::Off, Blend::Over}) add(ByDepth, Part::All, Alike::Faces, blend, picture);
   for (const LineTest test : {Seen, Behind, Before}) add(test, Part::Depth, Alike::None, Blend::NoColour, picture);
-  for (const LineTest test : {ByDepth, Seen}) add(test, Part::All, Alike::None, Blend::Multiply, picture);
+  for (const Part part : {Part::All, Part::Deep})
+    for (const LineTest test : {ByDepth, Seen}) add(test, part, Alike::None, Blend::Multiply, picture);
   for (const Part part : {Part::All, Part::Depth}) add(ByDepth, part, Alike::None, Blend::NoColour, {});
   // They hide what shows through, and leave it out of the layer of glass.
   const std::array<Format, 4> layer{Format::None, Format::RG32U, Format::None, Format::None};

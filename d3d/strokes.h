@@ -130,6 +130,7 @@ class Strokes {
     bool hides = true;          // they leave depths, in as many steps as it takes: marks can be made only once
     bool more = false;          // comes later, maybe behind them: it goes on under soft edges
     size_t loose = ~size_t(0);  // from this one on they may cross at different depths
+    bool softEdges = true;      // else they are left out
   };
   // The steps in which some of them are drawn, so that soft edges lie over what is behind them and hide nothing.
   Plan plan(const Task& task, size_t first, size_t last, const View& view, Vec2<int32_t> picture) const;
@@ -138,7 +139,7 @@ class Strokes {
   // size of its targets, and that of lines at texture 1. From column `pageEnd.x` and row `pageEnd.y` on nothing is
   // painted. `view` is that of the faces. Where `more` comes in the same picture, it may lie behind them.
   void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
-            Vec2<int32_t> pageEnd);
+            Vec2<int32_t> pageEnd, bool softEdges = true);
   // All draws that this may need, the usual ones first.
   static void addFamilies(std::vector<gpu::DrawFamily>& all);
 

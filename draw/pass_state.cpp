@@ -9,7 +9,7 @@
 void PassState::resetPasses() {
   look_ = {};
   depthTest_ = true, depthWriteFlag = 1;
-  multiplyPass_ = equalDepthPass_ = depthTestForcedOff_ = false;
+  multiplyPass_ = equalDepthPass_ = depthTestForcedOff_ = otherPaper_ = false;
   transparencyOverride_ = 0;
   // A frame that ended on another back end left its marks.
   stencilBits_ = 0;

@@ -50,6 +50,11 @@ class PassState : public RDGlib {
   void beginColours();
   void setStencilTest();
 
+  // The paper gets another colour for a while. What filters it leaves out soft edges: they get no depth, by which such
+  // pixels would be known when the paper gets its own colour back.
+  void changePaper(uint32_t from, uint32_t to) { otherPaper_ ^= from != to; }
+  bool hasOtherPaper() const { return otherPaper_; }
+
   bool isLit() const { return look_.light == Look::Light::Full; }
 
   Look look_;
@@ -70,7 +75,7 @@ class PassState : public RDGlib {
   bool depthTestForcedOff_ = false;
   uint32_t stencilBits_ = 0;
   Colourless colourless_ = Colourless::No;
-  bool savedDepthWrite_ = false;
+  bool savedDepthWrite_ = false, otherPaper_ = false;
   bool stencilMode_ = false;  // between setupStencil and endStencil
   void beginMarks();
 };

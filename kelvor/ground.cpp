@@ -69,6 +69,7 @@ void RDKelvor::recolourGround(const Rect& area, const float* from, const float* 
   change.word = packColor(to), change.oldWord = packColor(from);
   std::copy_n(to, 3, change.rgb), std::copy_n(from, 3, change.oldRgb);
   ground_ ? changeGroundBack(change) : changeGround(change);
+  changePaper(change.oldWord, change.word);
 }
 
 void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {

@@ -17,13 +17,23 @@
 
 namespace {
 
+float leastDeep(const float* weights) {
+  constexpr size_t half = 127;  // of a pixel is covered there
+  return std::max(weights[half], 0.5f);
+}
+
 // How much an edge pixel counts. On a light background dark lines would look too heavy, so they rise later.
 struct CoverageTables {
   std::array<float, 256> onDark, onLight, whole;
+  std::array<float, 256> deepOnDark, deepOnLight;  // without pixels that get no depth
   CoverageTables() {
     for (size_t i = 0; i < 256; ++i) onDark[i] = std::sqrt(float(i) * kelvor::rampUnit);
     for (size_t i = 0; i < 256; ++i) onLight[i] = 1 - onDark[255 - i];
     whole.fill(1), whole[0] = 0;
+    const auto deep = [](const auto& weights, auto& to) {
+      std::ranges::transform(weights, to.begin(), [&](float w) { return w < leastDeep(weights.data()) ? 0 : w; });
+    };
+    deep(onDark, deepOnDark), deep(onLight, deepOnLight);
   }
 };
 const CoverageTables& coverageTables() {
@@ -34,7 +44,10 @@ const CoverageTables& coverageTables() {
 }  // namespace
 
 const float* RDKelvor::coverage() const {
-  return look_.smoothing == Look::WholePixels ? coverageTables().whole.data() : ramp_;
+  const CoverageTables& tables = coverageTables();
+  if (look_.smoothing == Look::WholePixels) return tables.whole.data();
+  if (!multiplyPass_ || !hasOtherPaper() || plans_) return ramp_;
+  return (ramp_ == tables.onDark.data() ? tables.deepOnDark : tables.deepOnLight).data();
 }
 const float* RDKelvor::discCoverage() const {
   return look_.smoothing == Look::WholePixels ? coverageTables().whole.data() : coverageTables().onDark.data();
@@ -44,8 +57,7 @@ void RDKelvor::setRamp(const float* weights) {
   draw_.state.rise = weights == coverageTables().onDark.data()    ? kelvor::Rise::Early
                      : weights == coverageTables().onLight.data() ? kelvor::Rise::Late
                                                                   : kelvor::Rise::Table;
-  constexpr size_t half = 127;  // of a pixel is covered there
-  draw_.state.leastDeep = std::max(weights[half], 0.5f);
+  draw_.state.leastDeep = leastDeep(weights);
 }
 
 std::unique_ptr<RDKelvor> RDKelvor::create() {

@@ -65,14 +65,14 @@ int32_t paintSlots(const Paint& paint, LightSteps light) {
       glib.beginMultiplyPass();
       int32_t drawn = drawPass(paint, PassKind::Multiply);
       glib.beginDepthOnlyPass();
-      if (!drawn && !glib.lightsInMerge()) drawn = drawPass(paint, PassKind::DepthOnly);
+      if (!drawn && (overBackground || !glib.lightsInMerge())) drawn = drawPass(paint, PassKind::DepthOnly);
+      if (overBackground) fillView(false);
       context.drawsAgain = false;
       glib.beginEqualDepthBlendPass();
       if (!drawn) drawn = drawPass(paint, PassKind::Blend);
       glib.endPass();
       return drawn;
     });
-    if (overBackground) fillView(false);
     if (!status) status = later;
     if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
   }

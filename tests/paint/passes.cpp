@@ -159,6 +159,26 @@ TEST(Passes, EdgesOfGlassStayBehindThinLinesThatRunAlongBeforeThem) {
   EXPECT_GE(scene.picture().count(seenBlue), 35u) << "in two frames";
 }
 
+TEST(Passes, BordersOfTransparentLinesFadeIntoDarkPaper) {
+  Scene scene;
+  const float black[] = {0, 0, 0};
+  rd_defineBGColor(scene.view, black);
+  scene.element(rd_defineMatSymb(0x80808080, 0, 8, 0), [](RDElement* e) {
+    const double line[] = {4, 10, 0, 60, 24, 0};
+    rd_addLineStrip(e, 2, line);
+  });
+  scene.paint(), rd_paintLast(scene.view, 9, nullptr, nullptr);
+  const Picture seen = scene.picture();
+  uint32_t middle = 0, rim = 255;  // the brightest pixel, and the faintest one of a border
+  for (uint32_t x = 16; x < 48; ++x) {
+    uint32_t y = 0;
+    while (y < 40 && !seen.at(x, y)) ++y;
+    rim = std::min(rim, seen.at(x, y) & 255), middle = std::max(middle, seen.at(x, y + 4) & 255);
+  }
+  EXPECT_GT(middle, 64u);
+  EXPECT_LT(rim * 2, middle);
+}
+
 TEST(Passes, LinesThatLeadToTheEyeAreDots) {
   for (const bool smooth : {true, false}) {
     Scene scene;
