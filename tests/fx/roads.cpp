@@ -79,7 +79,7 @@ TEST(Roads, MeshesLookTheSameInCoordinatesOfTheElementAndOfTheView) {
   std::vector<uint16_t> quads, pairs;
   for (size_t y = 0; y < side; ++y)
     for (size_t x = 0; x < side; ++x) {
-      positions.push_back({10 + 12.0f * float(x), 10 + 9.0f * float(y), 10 * std::sin(float(x + y))});
+      positions.push_back({10.25f + 12 * float(x), 10.25f + 9 * float(y), 10 * std::sin(float(x + y))});
       normals.push_back(normalized(Vec3f{-10 * std::cos(float(x + y)) / 12, -10 * std::cos(float(x + y)) / 9, 1}));
       const auto i = uint16_t(y * side + x);
       if (x + 1 < side) pairs.insert(pairs.end(), {i, uint16_t(i + 1)});
