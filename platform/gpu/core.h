@@ -17,6 +17,7 @@ struct Core {
   uint32_t targetCount = 4;
   float mostAnisotropy = 1;
   bool countsExactly = false;  // the pixels that passed
+  bool compilesAhead = true;   // a driver that is a program waits for the first draw, and keeps megabytes for each kind
 
   VkSemaphore timeline = nullptr;  // counts the submissions that are through
   uint64_t submitted = 0, through = 0;

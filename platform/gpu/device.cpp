@@ -109,6 +109,7 @@ bool Device::Impl::start(const Adapter& adapter) {
   core.depthFormat = adapter.depthBits >= 32 ? VK_FORMAT_D32_SFLOAT_S8_UINT : VK_FORMAT_D24_UNORM_S8_UINT;
   core.mostAnisotropy = offered.features.samplerAnisotropy ? core.limits.maxSamplerAnisotropy : 1;
   core.countsExactly = offered.features.occlusionQueryPrecise;
+  core.compilesAhead = !adapter.software;
 
   VkPhysicalDeviceVulkan13Features v13{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_3_FEATURES,
                                        .robustImageAccess = VK_TRUE,

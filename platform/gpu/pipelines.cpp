@@ -118,6 +118,7 @@ bool Pipelines::make(Made& made, const DrawFamily& family) {
 
 void Pipelines::prepareLater(std::vector<DrawFamily> families) {
   for (const DrawFamily& family : families) placeOf(keyOf(family));
+  if (!core_.compilesAhead) return;
   core_.background.start([this, families = std::move(families), next = size_t(0)]() mutable {
     if (next == families.size()) return false;
     const DrawFamily& family = families[next++];

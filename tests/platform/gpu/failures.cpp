@@ -6,6 +6,7 @@
 #include <limits>
 #include <thread>
 
+#include "platform/gpu/families.h"
 #include "tests/platform/gpu/fixture.h"
 
 namespace gpu {
@@ -268,6 +269,21 @@ TEST_F(GpuFailures, OddPointsIndicesAndScissorsDoNoHarm) {
     EXPECT_EQ(paintWithin(area), 0);
   EXPECT_EQ(paintWithin({-5, -5, 6, 7}), 2);
   expectPicture();
+}
+
+// Only drivers that are no programs are asked for it.
+TEST_F(GpuFailures, ShadersThatAreMadeAheadServeDrawsThatComeMeanwhile) {
+  Adapter adapter = adapters(true).back();
+  adapter.software = false;
+  std::vector<DrawFamily> families;
+  for (const Blend blend : {Blend::NoColour, Blend::Add, Blend::Multiply, Blend::Over, Blend::Off})
+    families.push_back({shapeVertex, shapePixel, &cornerLayout, {Format::RGBA8}, true, blend});
+  for (int i = 0; i < 5; ++i) {  // also where the device ends first
+    start(adapter);
+    prepareLater(*device, families);
+  }
+  expectPicture();
+  EXPECT_EQ(unforeseenFamilies(*device), 0u);
 }
 
 // Whatever the driver offers, so that a back end's mistake shows everywhere.
