@@ -5,19 +5,11 @@
 #include <stdexcept>
 
 #include "base/left_out.h"
+#include "base/make_room.h"
 #include "fx/edge_hash.h"
 #include "system/log.h"
 
-namespace {
-
-// Room for n more elements, growing by half so that a steady frame allocates nothing.
-template <class T>
-void makeRoom(std::vector<T>& list, size_t n) {
-  if (list.capacity() - list.size() < n)
-    list.reserve(list.size() + std::max(list.size() / 2, std::max(n, size_t(1024))));
-}
-
-}  // namespace
+static constexpr size_t leastRoom = 1024;
 
 bool EdgeList::fillColours(const Vec3f& colour) try {
   colours_.reserve(points_.capacity());
@@ -36,8 +28,8 @@ size_t EdgeList::slotOf(const Vec3f& a, const Vec3f& b) const {
 }
 
 void EdgeList::append(const Vec3f& a, const Vec3f& b, const Vec3f* colours) try {
-  makeRoom(points_, 2);
-  if (colours) makeRoom(colours_, 2);
+  makeRoom(points_, 2, leastRoom);
+  if (colours) makeRoom(colours_, 2, leastRoom);
   if (points_.size() >= slots_.size()) {
     constexpr size_t fewest = 256;
     slots_.assign(std::max(fewest, 2 * slots_.size()), 0);

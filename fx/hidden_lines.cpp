@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/make_room.h"
 #include "base/restore.h"
 
 namespace {
@@ -231,6 +232,7 @@ void HiddenLines::sendBehind(const ExportCallbacks& host) {
 
 void HiddenLines::sendAhead(const ExportCallbacks& host) {
   for (const auto& [looks, id, pieces] : std::exchange(ahead_, {})) {
+    if (pieces.ops.empty()) continue;
     host.send(looks);
     host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, id);
   }
@@ -429,6 +431,7 @@ void HiddenLines::append(const Part& part, bool begins, Pieces& pieces) {
     pieces.points.push_back(
         onPage(step.curve ? blossom(step.points, a, b, c) : between(step.points[0], step.points[3], c)));
   };
+  makeRoom(pieces.ops, 2 + last - first), makeRoom(pieces.points, 4 + 3 * (last - first));
   if (begins) pieces.ops.push_back('m'), add(steps_[first], start, start, start);
   for (size_t i = first; i <= last; ++i) {
     const float a = i == first ? start : 0, b = i == last ? stop : 1;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/make_room.h"
 #include "platform/floats.h"
 
 HostCalls* HostCalls::current = nullptr;
@@ -82,14 +83,9 @@ void HostCalls::append(Path kind, std::span<const uint8_t> ops, std::span<const 
   if (kind != kind_ || id != id_ || (looks_ && looks_ != told_) || points_.size() > many) sendPath();
   sendLooks();
   kind_ = kind, id_ = id;
-  const size_t had = ops_.size();
+  makeRoom(ops_, ops.size()), makeRoom(points_, points.size());
   ops_.insert(ops_.end(), ops.begin(), ops.end());
-  try {
-    points_.insert(points_.end(), points.begin(), points.end());
-  } catch (const std::bad_alloc&) {
-    ops_.resize(had);  // each has its points
-    throw;
-  }
+  points_.insert(points_.end(), points.begin(), points.end());
 }
 
 void HostCalls::sendPath() {

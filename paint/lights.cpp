@@ -3,6 +3,7 @@
 #include "paint/lights.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
@@ -40,12 +41,14 @@ void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
       light.hasDirection ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};
 }
 
-// Whether all lie where the others do.
-bool lieAlike(const LightList& a, const LightList& b) {
-  const LightRecord *p = a.head(), *q = b.head();
-  for (; p && q; p = p->next, q = q->next)
-    if (p->viewPosition != q->viewPosition || p->viewDirection != q->viewDirection) return false;
-  return !p && !q;
+// Another number once a light lies elsewhere, or one more is there.
+uint64_t placesOf(const LightList& lights) {
+  uint64_t hash = 0;
+  for (const LightRecord* light = lights.head(); light; light = light->next)
+    for (const Vec3f& v : {light->viewPosition, light->viewDirection})
+      for (size_t k = 0; k < 3; ++k)
+        hash = (std::rotl(hash, 5) ^ std::bit_cast<uint32_t>(v[k] + 0.0f)) * 0x9E3779B97F4A7C15 + 1;
+  return hash;
 }
 
 }  // namespace
@@ -67,7 +70,7 @@ void setUpLights(const Paint& paint) {
   const LightList& given = (paint.asked & overlay) == overlay ? defaultLights() : lightsFor(view);
   // A viewlet takes over what was measured, not what was estimated from the lights of its parent.
   if (view.parent && !tone.known) tone.current = 0;
-  const LightList before = context.lights;
+  const uint64_t before = placesOf(context.lights);
   context.lights = given;
   LightRecord* light = context.lights.head();
   std::copy_n(light->colour, 4, context.ambient);
@@ -80,5 +83,5 @@ void setUpLights(const Paint& paint) {
   }
   context.lightMode = white ? 2 : 3;
   // The scene is lit anew, also where only a transform of the display list has changed.
-  if (!lieAlike(before, context.lights)) tone.current = 0;
+  if (placesOf(context.lights) != before) tone.current = 0;
 }

@@ -50,7 +50,7 @@ class Log {
 
   void put(const char* message) {
     const size_t colour = threadIndex();
-    chooseOutput();
+    if (!output_ && !standardError_ && !chooseHost()) standardError_ = true, coloured_ = isatty(STDERR_FILENO);
     if (output_) {
       callHost(output_, "%s", message);
     } else if (standardError_) {
@@ -64,15 +64,11 @@ class Log {
     putToFile(message);
   }
 
-  // A host that lacks the function is asked again with the next message.
-  void chooseOutput() {
-    if (output_ || standardError_) return;
-    if (startUp().hostIntegration && hostModule("auxsvc.dll")) {
-      output_ = findHostFunction<Print>("auxsvc.dll", "auxService_printf");
-      return;
-    }
-    standardError_ = true;
-    coloured_ = isatty(STDERR_FILENO);
+  // False without a host. One that lacks the function is asked again with the next message.
+  bool chooseHost() {
+    if (!startUp().hostIntegration || !hostModule("auxsvc.dll")) return false;
+    if (!output_) output_ = findHostFunction<Print>("auxsvc.dll", "auxService_printf");
+    return true;
   }
 
   void flush() {
@@ -133,7 +129,7 @@ void rd_log(const char* format, ...) {
 
 void prepareLog() {
   const std::lock_guard hold(theLog().lock);
-  theLog().chooseOutput();
+  theLog().chooseHost();
 }
 
 void rd_flushLog() {

@@ -79,6 +79,80 @@ TEST(Memory, RunsOutInTheLibraryAlone) {
   rdw_destroy(window);
 }
 
+// Whichever allocation of a call fails, it does all that it should or says that it did not, and the next one makes
+// good.
+TEST(Memory, NothingIsLostInSilence) {
+  static size_t sent;
+  const HWND window = rdw_create(0, 0, 200, 150);
+  rd_init(window, RD_INIT_SOFTWARE);
+  RDCache* const cache = rd_createCache(0);
+  const auto make = [&](uint32_t id) {
+    RDElement* const e = rd_beginElement(cache, id, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(0x0000A0, 0x80FFC080, 3, 0));
+    addEverything(e);
+    constexpr double road[] = {10, 145, 0, 100, 110, 0, 190, 140, 0};
+    rd_setElemMatSymb(e, rd_defineFullMatSymb(0x00A000, 0, 0, 0, 5, 5, 1, nullptr, 0, 0));
+    rd_addLineStrip(e, 3, road);
+    rd_endElement(e);
+    return e;
+  };
+  const auto bound = [&](bool page) {
+    RDView* const view = rd_createView();
+    if (page)
+      rd_assignPlot(view, 200, 150, 100, 75, 200, 0, 1, 0, 1, 200, 150, paper);
+    else
+      rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
+    rd_viewSmooth(view, 0, 1);
+    return view;
+  };
+  const auto send = [](RDView* view) {
+    sent = 0;
+    const RDExportPath path = [](int32_t count, const uint8_t*, const float* points, int32_t) {
+      if (points) sent += size_t(count);
+    };
+    return rd_paintExportPlot2(view, 0, nullptr, nullptr, nullptr, path, path, nullptr, nullptr, nullptr, nullptr,
+                               nullptr);
+  };
+  enum class Call { Paint, Assign, Export };
+  for (const Call call : {Call::Paint, Call::Assign, Call::Export}) {
+    Picture whole;
+    size_t all = 0;
+    for (int most = -1, enough = false; !enough; most += 1 + most / 64) {  // more thinly where calls take thousands
+      RDView* const view = bound(call == Call::Export);
+      RDElement* const e = make(1);
+      if (call != Call::Assign) rd_assignElementToView(view, e, 0);
+      untilFailure = most;
+      int32_t status = 0;
+      if (call == Call::Paint) status = rd_paintFrame(view, 9, nullptr, nullptr);
+      if (call == Call::Assign) rd_assignElementToView(view, e, 0);
+      if (call == Call::Export) status = send(view);
+      enough = most >= 0 && untilFailure >= 0;
+      untilFailure = -1;
+
+      EXPECT_TRUE(status == 0 || status == 12) << status;
+      if (call == Call::Export) {
+        if (most < 0) all = sent;
+        if (!status) { EXPECT_EQ(sent, all) << most; }
+        EXPECT_EQ(send(view), 0);
+        EXPECT_EQ(sent, all) << most;
+      } else {
+        const Picture first = pictureOfDC(rdw_dc(window));
+        if (call == Call::Assign) rd_assignElementToView(view, e, 0);
+        if (status) { EXPECT_EQ(rd_needsPaint(view), 1) << most; }
+        EXPECT_EQ(rd_paintFrame(view, 9, nullptr, nullptr), 0);
+        const Picture last = pictureOfDC(rdw_dc(window));
+        if (most < 0) whole = last;
+        if (call == Call::Paint && !status) { EXPECT_TRUE(samePicture(first, whole)) << most; }
+        ASSERT_TRUE(samePicture(last, whole)) << int(call) << ' ' << most;
+      }
+      rd_deleteView(view);
+      rd_deleteElement(e);
+    }
+  }
+  rd_deleteAll();
+  rdw_destroy(window);
+}
+
 TEST(Memory, StartingIsTriedAgain) {
   const HWND window = rdw_create(0, 0, 200, 150);
   uint32_t started = 12;

@@ -11,10 +11,13 @@
 
 // What the heap was asked for, and how much more it gives; INT_MAX: anything.
 inline std::atomic<int> allocations = 0, allocationsLeft = INT_MAX;
+// So many allocations on one fails alone; below 0: none does.
+inline std::atomic<int> untilFailure = -1;
 
 RD_FROM_HEAP void* operator new(size_t size) {
   ++allocations;
   if (allocationsLeft.load() != INT_MAX && --allocationsLeft < 0) throw std::bad_alloc();
+  if (untilFailure.load() >= 0 && untilFailure-- == 0) throw std::bad_alloc();
   if (void* const p = std::malloc(size ? size : 1)) return p;
   throw std::bad_alloc();
 }

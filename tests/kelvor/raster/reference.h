@@ -32,11 +32,11 @@ struct Reference {
         float old[4] = {t.colour[3 * at], t.colour[3 * at + 1], t.colour[3 * at + 2], t.alpha ? t.alpha[at] : 0}, c[4];
         colour(old, p, weight, 1, c);
         if (seen) std::copy(c, c + 3, t.colour + 3 * at);
-        if (t.alpha) t.alpha[at] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
+        if (t.alpha && inRange) t.alpha[at] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
       }
     }
     if (f.stencil == Stencil::Mark)
-      t.stencil[at] = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
+      t.stencil[at] = !seen ? (mark & ~s.failClear) | s.failSet : cutOut ? mark : (mark & ~s.passClear) | s.passSet;
   }
 
   template <class Plane>
