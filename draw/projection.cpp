@@ -46,11 +46,21 @@ void applySubRect(const RDRenderState& state, Matrix& p) {
   }
 }
 
+// Without the part of the viewport that lies left of the window or above it.
+Box seenBox(const RDRenderState& state) {
+  const ViewDefinition& def = state.def;
+  Box box{def.xMin, def.xMax, def.yMin, def.yMax};
+  if (state.subRectOn) return box;
+  if (state.viewport.x < 0) box.left -= float(state.viewport.x) / state.pixelsPerUnit[0];
+  if (state.viewport.y < 0) box.top += float(state.viewport.y) / state.pixelsPerUnit[1];
+  return box;
+}
+
 }  // namespace
 
 void updateProjection(RDRenderState& state) {
   const ViewDefinition& def = state.def;
-  const Box box{def.xMin, def.xMax, def.yMin, def.yMax};
+  const Box box = seenBox(state);
   Matrix p = {};
   if (def.perspective) {
     const float scale = def.near / def.distance;
@@ -74,7 +84,7 @@ void updateProjection(RDRenderState& state) {
 void updatePixelProjection(RDRenderState& state) {
   const ViewDefinition& def = state.def;
   Matrix p = {};
-  parallel({def.xMin, def.xMax, def.yMin, def.yMax}, def.near, def.far, p);
+  parallel(seenBox(state), def.near, def.far, p);
   applySubRect(state, p);
   if (state.drawContext && state.drawContext->glib) state.drawContext->glib->setMatrix(&p[0][0]);
 }

@@ -50,10 +50,8 @@ Rect placeView(const Paint& paint) {
     return place;
   }
   Rect place = state.viewport;
-  if (place.x >= 0 && place.y >= 0) return place;
   if (place.x < 0) place.w += place.x, place.x = 0;
   if (place.y < 0) place.h += place.y, place.y = 0;
-  state.pixelRectToView(place.x, place.y, place.w, place.h);
   return place;
 }
 

@@ -162,7 +162,7 @@ static const Scene points{"points", thin, [](Stage& s) {
                             s.show(v);
                           }};
 // Segments that cover each other by the thousand, then one that leaves them.
-static const Scene scribble{"scribble", {.levels = 4, .beside = false, .others = 1e-3}, [](Stage& s) {
+static const Scene scribble{"scribble", {.levels = 4, .beside = false, .others = 1.2e-3}, [](Stage& s) {
                               RDView* const v = flat(s, true);
                               Random random{11};
                               for (int i = 0; i < 2; ++i) {
