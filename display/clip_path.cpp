@@ -120,9 +120,10 @@ void ClipPath::begin() {
   texTriples_.clear();
   copies_.assign(points_.count, 0);
   blocks_.assign(1, 0);
-  for (std::vector<uint16_t>& indices : indices_) indices.clear();
+  for (auto* lists : {&indices_, &wholes_})
+    for (std::vector<uint16_t>& indices : *lists) indices.clear();
   open_.fill(0);
-  marksEdges = false;
+  marksEdges = keepsWholes = false;
   collected_.clear();
   runs_.clear(), rims_.clear();
   lastCut_ = {noPlane, false};
@@ -191,14 +192,15 @@ std::vector<uint16_t>& ClipPath::indices(Slot slot, size_t more) {
   return indices_[slot];
 }
 
-void ClipPath::addPair(Slot slot, uint16_t i, uint16_t j) {
+void ClipPath::addPair(Slot slot, Pair pair, Pair whole) {
   std::vector<uint16_t>& pairs = indices(slot, 2);
-  pairs.insert(pairs.end(), {i, j});
+  pairs.insert(pairs.end(), pair.begin(), pair.end());
+  if (keepsWholes) wholes_[slot].insert(wholes_[slot].end(), whole.begin(), whole.end());
 }
 
 void ClipPath::addCutEdge(uint16_t i, uint16_t j) {
-  addPair(Pairs, i, j);
-  if (marksEdges) addPair(DisabledPairs, i, j);
+  addPair(Pairs, {i, j}, {i, j});
+  if (marksEdges) addPair(DisabledPairs, {i, j}, {i, j});
 }
 
 const std::vector<TriFaceGroup>& ClipPath::groups() {
@@ -207,7 +209,8 @@ const std::vector<TriFaceGroup>& ClipPath::groups() {
   for (const Group& group : collected_) {
     const size_t end = group.block + 1 < blocks_.size() ? blocks_[group.block + 1] : positions_.size();
     groups_.push_back({groupKinds[group.slot], uint16_t(group.count), indices_[group.slot].data() + group.firstIndex,
-                       uint32_t(blocks_[group.block]), uint32_t(end - 1)});
+                       uint32_t(blocks_[group.block]), uint32_t(end - 1),
+                       wholes_[group.slot].empty() ? nullptr : wholes_[group.slot].data() + group.firstIndex});
   }
   return groups_;
 }
@@ -273,16 +276,22 @@ void ClipPath::findInClip(size_t a, size_t b) {
 }
 
 void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
-  if (comesFirst(b, a)) std::swap(a, b);
+  const bool turned = comesFirst(b, a);
+  if (turned) std::swap(a, b);
   findVisible(a, b, false);
   const Slot slot = kind & TriFaceGroup::OnSilhouette ? SilhouettePairs
                     : kind & TriFaceGroup::Disabled   ? DisabledPairs
                                                       : Pairs;
-  for (const auto& [begin, end] : visible_) {
-    makeRoom(2);
-    const uint16_t i = indexOn(a, b, begin), j = indexOn(a, b, end);
-    addPair(slot, i, j);
-  }
+  const auto add = [&](double begin, double end) {
+    makeRoom(4);
+    Pair pair{indexOn(a, b, begin), indexOn(a, b, end)}, whole = pair;
+    if (keepsWholes) whole = {indexOf(a), indexOf(b)};
+    // Dashes begin where they do on the whole edge.
+    if (turned) std::swap(pair[0], pair[1]), std::swap(whole[0], whole[1]);
+    addPair(slot, pair, whole);
+  };
+  for (const auto& [begin, end] : visible_) add(begin, end);
+  if (visible_.empty() && keepsWholes && points_.isDrawable(a) && points_.isDrawable(b)) add(0, 0);
 }
 
 void ClipPath::addPolyline(bool unseen) {

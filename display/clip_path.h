@@ -26,6 +26,8 @@ class ClipPath {
   void addTriangle(size_t a, size_t b, size_t c, bool cutEdges);
   // Marked pairs are drawn with the faces, others without them: an edge of the cut has to be both. Until `begin`.
   bool marksEdges = false;
+  // The groups know the whole edges, also those that are cut off. Until `begin`.
+  bool keepsWholes = false;
   // The loaded points as one string go to runs of consecutive vertices instead, also what is cut off when `unseen`.
   void addPolyline(bool unseen);
 
@@ -104,7 +106,8 @@ class ClipPath {
   // Starts another block, or another group, where the next primitive would not fit in.
   void makeRoom(size_t vertices);
   std::vector<uint16_t>& indices(Slot slot, size_t more);
-  void addPair(Slot slot, uint16_t i, uint16_t j);
+  using Pair = std::array<uint16_t, 2>;
+  void addPair(Slot slot, Pair pair, Pair whole);
   void addCutEdge(uint16_t i, uint16_t j);
 
   const RDDrawContext& context_;
@@ -115,7 +118,7 @@ class ClipPath {
   std::vector<Vec2f> texCoords_;
   std::vector<size_t> copies_;  // one past the newest vertex of each loaded point
   std::vector<size_t> blocks_;  // first vertices of the runs that indices can span
-  std::array<std::vector<uint16_t>, Slots> indices_;
+  std::array<std::vector<uint16_t>, Slots> indices_, wholes_;
   std::array<size_t, Slots> open_;  // one past the group that takes more
   std::vector<Group> collected_;
   std::vector<TriFaceGroup> groups_;

@@ -38,7 +38,8 @@ void drawEdges(RDFX& fx, const ClipPath& path, const std::vector<TriFaceGroup>& 
     if (group.kind != TriFaceGroup::Pairs) continue;
     fx.lines({.points = {group.vertexCount(), group.part(path.positions())},
               .indexCount = group.count,
-              .indices = group.indices});
+              .indices = group.indices,
+              .wholes = group.wholes});
   }
 }
 
@@ -129,18 +130,23 @@ bool DisplayContext::prepare() {
   }
   if (!region.isSet()) setupViewVolume();
   work_->path.begin();
+  constexpr size_t mostPoints = 20000;  // beyond that edges are not joined
+  const bool styled = context_.lineStyle || context_.renderState->edge.style;
+  work_->path.keepsWholes = styled && runsPatternsOn() && points.count <= mostPoints && !points.colours;
   return true;
+}
+
+// The pattern of a dashed line runs on over what is cut off.
+bool DisplayContext::runsPatternsOn() const {
+  constexpr size_t mostPlanes = 200;  // for each segment
+  return context_.glib && !context_.vectorMode && !context_.locate.mode &&
+         work_->region.clip.planes.size() <= mostPlanes;
 }
 
 void DisplayContext::drawPolyline(uint32_t flags) {
   if (!prepare()) return;
   ClipPath& path = work_->path;
-  // The pattern of a dashed line runs on over what is cut off.
-  const bool paints = context_.glib && !context_.vectorMode && !context_.locate.mode;
-  constexpr size_t mostPlanes = 200;  // for each segment
-  const bool unseen = paints && context_.lineStyle && context_.lineMethod == LineMethod::BackEnd &&
-                      work_->region.clip.planes.size() <= mostPlanes;
-  path.addPolyline(unseen);
+  path.addPolyline(context_.lineStyle && context_.lineMethod == LineMethod::BackEnd && runsPatternsOn());
   if (path.empty()) return;
 
   RDFX& fx = *context_.fx;
@@ -305,7 +311,7 @@ void DisplayContext::generateRing(bool first, const Ring& ring, const Ring* norm
 }
 void DisplayContext::generateMatchedRing(const Ring& ring, float v) { work_->rings.addMatched(ring, v); }
 
-void DisplayContext::drawRingRows(bool edges, bool fill, std::array<bool, 2> rims) {
+void DisplayContext::drawRingRows(bool edges, bool fill, bool rims) {
   work_->rings.load(context_, work_->points);
   if (!prepare()) return;
   work_->rings.addRows(work_->path, work_->points, rims, drawsCutEdges(edges));
@@ -320,7 +326,7 @@ void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& a
     if (edges && fill) context_.fx->setOutlineMode(false);
   });
   if (edges && fill) context_.fx->setOutlineMode(true);
-  work_->rings.addDisc(work_->path, work_->points, edges, drawsCutEdges(edges));
+  work_->rings.addDisc(work_->path, work_->points, drawsCutEdges(edges));
   flush(edges, fill);
 }
 

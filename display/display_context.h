@@ -83,9 +83,8 @@ class DisplayContext {
   void drawTessellation(bool edges, bool fill, bool contours, const TessLists& lists);
 
   // Of the generated rings: the surface through all of them, and the flat cap in one, whose texture runs along both
-  // axes (u along the second). `rims` are the outlines of the first and the last ring. Edges are those of a cap, and
-  // what the clip cuts.
-  void drawRingRows(bool edges, bool fill, std::array<bool, 2> rims = {});
+  // axes (u along the second). `rims` are the outlines of the first and the last ring, edges those that the clip cuts.
+  void drawRingRows(bool edges, bool fill, bool rims = false);
   void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
 
   // Calls visit(planes) for each part of what the clip leaves visible that a box in view coordinates meets: it lies
@@ -103,6 +102,7 @@ class DisplayContext {
   void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges, bool fill);
   void locateSome(bool edges, bool fill);
   void flush(bool edges, bool fill, uint32_t meshFlags = 0);
+  bool runsPatternsOn() const;
   bool drawsCutEdges(bool edges) const;
 
   RDDrawContext& context_;

@@ -64,14 +64,13 @@ void RingSet::loadDisc(const RDDrawContext& context, PointSet& points, size_t ri
   points.facePlane = &discPlane_;
 }
 
-void RingSet::addDisc(ClipPath& path, const PointSet& points, bool rims, bool cutEdges) const {
+void RingSet::addDisc(ClipPath& path, const PointSet& points, bool cutEdges) const {
   const size_t n = points.count - 1;
   const bool turned = n > 1 && dot(cross(disc_[0] - disc_[n], disc_[1] - disc_[n]), discNormal_) < 0;
   for (size_t i = 0; i < n; ++i) {
     const size_t before = i ? i - 1 : n - 1;
     turned ? path.addTriangle(n, i, before, cutEdges) : path.addTriangle(n, before, i, cutEdges);
   }
-  for (size_t i = 0; rims && i < n; ++i) path.addSegment(i ? i - 1 : n - 1, i, TriFaceGroup::Pairs);
 }
 
 void RingSet::addRim(ClipPath& path, size_t ring) const {
@@ -79,7 +78,7 @@ void RingSet::addRim(ClipPath& path, size_t ring) const {
     if (positions_[i] != positions_[i + 1]) path.addSegment(i, i + 1, TriFaceGroup::Pairs);
 }
 
-void RingSet::addRows(ClipPath& path, const PointSet& points, std::array<bool, 2> rims, bool cutEdges) const {
+void RingSet::addRows(ClipPath& path, const PointSet& points, bool rims, bool cutEdges) const {
   if (starts_.size() < 2) return;
   const bool front =
       !points.normals || ringsFaceNormals(points.positions, points.normals, segments(0) + 1, segments(1) + 1,
@@ -91,6 +90,5 @@ void RingSet::addRows(ClipPath& path, const PointSet& points, std::array<bool, 2
     };
     joinRings(points.positions, points.normals, starts_[r - 1], segments(r - 1), starts_[r], segments(r), front, add);
   }
-  if (rims[0]) addRim(path, 0);
-  if (rims[1]) addRim(path, starts_.size() - 1);
+  if (rims) addRim(path, 0), addRim(path, starts_.size() - 1);
 }

@@ -1,7 +1,6 @@
 // Rings of points in view coordinates, and the caps and sides of solids between them, for the clip to cut.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <optional>
 #include <vector>
@@ -25,9 +24,9 @@ class RingSet {
   void load(const RDDrawContext& context, PointSet& points) const;
   void loadDisc(const RDDrawContext& context, PointSet& points, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
 
-  // `rims` adds the outlines as well, for rows those at their two ends, and `cutEdges` those that the clip cuts.
-  void addDisc(ClipPath& path, const PointSet& points, bool rims, bool cutEdges) const;
-  void addRows(ClipPath& path, const PointSet& points, std::array<bool, 2> rims, bool cutEdges) const;
+  // `rims` adds the edges at the two ends as well, and `cutEdges` those that the clip cuts.
+  void addDisc(ClipPath& path, const PointSet& points, bool cutEdges) const;
+  void addRows(ClipPath& path, const PointSet& points, bool rims, bool cutEdges) const;
 
  private:
   size_t end(size_t ring) const { return ring + 1 < starts_.size() ? starts_[ring + 1] : positions_.size(); }

@@ -32,6 +32,7 @@ struct LineSet {
   const Vec3f* colours = nullptr;  // one a point, or none
   size_t indexCount = 0;
   const uint16_t* indices = nullptr;
+  const uint16_t* wholes = nullptr;  // as in a TriFaceGroup
 };
 
 // The number of corners, and the kind of a mesh group.
@@ -70,6 +71,9 @@ struct TriFaceGroup {
   uint16_t count = 0;
   uint16_t* indices = nullptr;  // counted from firstVertex
   uint32_t firstVertex = 0, lastVertex = 0;
+  // Where patterns run on over what a clip took away: by pair the whole edge. One of which nothing is left has a pair
+  // without length.
+  const uint16_t* wholes = nullptr;
 
   bool isPairs() const { return (kind & KindMask) == Pairs; }
   bool isFaces() const { return kind == Triangles || kind == Quads; }

@@ -21,22 +21,29 @@ bool EdgeList::fillColours(const Vec3f& colour) try {
 }
 
 size_t EdgeList::slotOf(const Vec3f& a, const Vec3f& b) const {
-  const auto differs = [&](uint32_t other) { return !(points_[2 * other - 2] == a && points_[2 * other - 1] == b); };
+  const auto differs = [&](uint32_t other) {
+    const Vec3f* const ends = keyOf(other - 1);
+    return !(ends[0] == a && ends[1] == b);
+  };
   size_t slot = EdgeHash<int>::hash(a, b);
   while (slots_[slot &= slots_.size() - 1] && differs(slots_[slot])) ++slot;
   return slot;
 }
 
-void EdgeList::append(const Vec3f& a, const Vec3f& b, const Vec3f* colours) try {
+void EdgeList::append(const Vec3f& a, const Vec3f& b, const Vec3f* colours, WholeEdge whole) try {
   makeRoom(points_, 2, leastRoom);
+  if (whole.a && wholes_.empty()) wholes_ = points_;
+  const bool wholes = whole.a || !wholes_.empty();
+  if (wholes) makeRoom(wholes_, 2, leastRoom);
   if (colours) makeRoom(colours_, 2, leastRoom);
   if (points_.size() >= slots_.size()) {
     constexpr size_t fewest = 256;
     slots_.assign(std::max(fewest, 2 * slots_.size()), 0);
-    for (size_t i = 0; i < points_.size(); i += 2) slots_[slotOf(points_[i], points_[i + 1])] = uint32_t(i / 2 + 1);
+    for (size_t i = 0; i < points_.size() / 2; ++i) slots_[slotOf(keyOf(i)[0], keyOf(i)[1])] = uint32_t(i + 1);
   }
-  const size_t slot = slotOf(a, b);
+  const size_t slot = whole.a && a == b ? slotOf(*whole.a, *whole.b) : slotOf(a, b);
   points_.insert(points_.end(), {a, b});
+  if (wholes) whole.a ? wholes_.insert(wholes_.end(), {*whole.a, *whole.b}) : wholes_.insert(wholes_.end(), {a, b});
   if (colours) colours_.insert(colours_.end(), colours, colours + 2);
   slots_[slot] = uint32_t(points_.size() / 2);
 } catch (const std::bad_alloc&) {

@@ -10,6 +10,7 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "fx/area_sink.h"
+#include "fx/cut_line.h"
 #include "fx/deferred_lines.h"
 #include "fx/device_sink.h"
 #include "fx/helper.h"
@@ -162,6 +163,7 @@ class RDFXImp final : public RDFX {
   void submitLines(LineSet set);
   void orderSegments(LineSet& set);
   bool joinsSegments(const LineSet& set) const;
+  void paintCutLines(const LineSet& set);
   void findFaceSilhouettes(const FaceSet& set);
   void drawLists(TessLists lists);
 
@@ -211,10 +213,12 @@ class RDFXImp final : public RDFX {
 
   // Scratch, one for each use.
   LineChains chains_;
+  CutLine cutLine_;
+  std::vector<SeenPart> seenParts_;
   std::vector<Vec3f> segmentPoints_, linePoints_, stripPoints_, flatPoints_, facePoints_, meshPoints_, meshNormals_,
       edgePoints_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
-  std::vector<uint16_t> lineIndices_, ellipseIndices_;
+  std::vector<uint16_t> lineIndices_, lineWholes_, ellipseIndices_;
   // Of the mesh that is drawn: how its faces turn to the eye; of a solid, the sign of those that are seen, and what is
   // left without the others.
   std::vector<float> facings_;

@@ -1,6 +1,7 @@
 #include "fx/helper.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "fx/effects.h"
 
@@ -19,16 +20,16 @@ bool RDFXImpHelper::hasEdge(const Vec3f& a, const Vec3f& b) const {
   return isInOrder(a, b) ? edges_.has(a, b) : edges_.has(b, a);
 }
 
-void RDFXImpHelper::addEdge(const Vec3f& a, const Vec3f& b, EndColours colours) {
+void RDFXImpHelper::addEdge(const Vec3f& a, const Vec3f& b, EndColours colours, WholeEdge whole) {
   const auto own = [&] {
     float rgba[4] = {};
     resolveEdgeColour(*fx_.context(), rgba, nullptr);
     return Vec3f{rgba[0], rgba[1], rgba[2]};
   };
-  if (isInOrder(a, b))
-    edges_.add(a, b, colours, own);
+  if (whole.a ? isInOrder(*whole.a, *whole.b) : isInOrder(a, b))
+    edges_.add(a, b, colours, own, whole);
   else
-    edges_.add(b, a, {colours.b, colours.a}, own);
+    edges_.add(b, a, {colours.b, colours.a}, own, {whole.b, whole.a});
 }
 
 void RDFXImpHelper::findSilhouettes(FunctionRef<void(SilhouetteFinder&)> feed) {
@@ -47,6 +48,18 @@ void RDFXImpHelper::flushEdges() {
   const Restore transform(fx_.options.transformPoints, false);
   for (size_t first = 0; first < 2 * edges_.size(); first += most) {
     const size_t count = std::min(most, 2 * edges_.size() - first);
+    if (const Vec3f* wholes = edges_.wholes()) {
+      cutPoints_.assign(edges_.points() + first, edges_.points() + first + count);
+      cutPoints_.insert(cutPoints_.end(), wholes + first, wholes + first + count);
+      cutIndices_.resize(2 * count);
+      std::iota(cutIndices_.begin(), cutIndices_.end(), uint16_t(0));
+      fx_.paintLines({.flags = LineFlag::ScaledPattern,
+                      .points = {2 * count, cutPoints_.data()},
+                      .indexCount = count,
+                      .indices = cutIndices_.data(),
+                      .wholes = cutIndices_.data() + count});
+      continue;
+    }
     const Vec3f* colours = edges_.colours();
     fx_.paintLines({LineFlag::Segments | LineFlag::ScaledPattern,
                     {count, edges_.points() + first},

@@ -17,7 +17,7 @@ class RDFXImpHelper {
   // View z just beyond the near plane.
   float nearDepth() const { return nearDepth_; }
 
-  void addEdge(const Vec3f& a, const Vec3f& b, EndColours colours = {});
+  void addEdge(const Vec3f& a, const Vec3f& b, EndColours colours = {}, WholeEdge whole = {});
   // Collects the silhouettes of the faces that `feed` gives to a finder, but for those on edges that are there.
   void findSilhouettes(FunctionRef<void(SilhouetteFinder&)> feed);
   // The edges so far are drawn elsewhere.
@@ -33,4 +33,6 @@ class RDFXImpHelper {
   float nearDepth_ = 0;
   EdgeHash<HalfEdge> halfEdges_;
   EdgeList edges_;
+  std::vector<Vec3f> cutPoints_;
+  std::vector<uint16_t> cutIndices_;
 };

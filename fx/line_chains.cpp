@@ -40,8 +40,10 @@ void LineChains::joinStraight(const Vec3f* points, uint32_t first) {
 // Takes up all segments from a point on; the other point of a segment is i ^ 1.
 void LineChains::follow(const Vec3f* points, size_t from) {
   line_.assign(1, points[from]);
+  starts_.clear();
   for (size_t i = from;;) {
     drawn_[i / 2] = true;
+    starts_.push_back(i);
     i ^= 1;
     line_.push_back(points[i]);
     i = partners_[i];

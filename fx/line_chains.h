@@ -18,6 +18,8 @@ class LineChains {
 
   // Points of separate segments, two each.
   void draw(size_t count, const Vec3f* points, Crossings crossings, Draw draw);
+  // Of the line that is being drawn, the point at which each segment begins.
+  const std::vector<size_t>& starts() const { return starts_; }
 
  private:
   static constexpr uint32_t none = ~0u;
@@ -33,4 +35,5 @@ class LineChains {
   std::vector<uint32_t> partners_;  // by point: the one at which its line goes on
   std::vector<bool> drawn_;         // segments
   std::vector<Vec3f> line_;
+  std::vector<size_t> starts_;
 };

@@ -113,14 +113,20 @@ bool RDFXImp::collectLines(const LineSet& set) {
 // Segments by index, each from its end on the left.
 void RDFXImp::orderSegments(LineSet& set) {
   const Vec3f* p = set.points.float3();
-  lineIndices_.clear();
+  lineIndices_.clear(), lineWholes_.clear();
+  const uint16_t* whole = set.wholes;
   forEachSegment(set, [&](size_t i, size_t j) {
+    const size_t seen[] = {i, j};
+    if (whole) i = *whole++, j = *whole++;
     // A wide edge that leads to the eye would be a stroke across those that it meets.
     const Vec3f ends[] = {p[i], p[j]};
     if (context_->look.width > 1 && isWithin(0.05f, view(), 2, [&](size_t end) { return ends[end]; })) return;
-    if (p[i].x > p[j].x || (p[i].x == p[j].x && p[i].y > p[j].y)) std::swap(i, j);
-    lineIndices_.insert(lineIndices_.end(), {uint16_t(i), uint16_t(j)});
+    const bool turned = p[i].x > p[j].x || (p[i].x == p[j].x && p[i].y > p[j].y);
+    lineIndices_.insert(lineIndices_.end(), {uint16_t(seen[turned]), uint16_t(seen[!turned])});
+    if (turned) std::swap(i, j);
+    if (whole) lineWholes_.insert(lineWholes_.end(), {uint16_t(i), uint16_t(j)});
   });
+  if (whole) set.wholes = lineWholes_.data();
   set.indices = lineIndices_.data();
   set.indexCount = lineIndices_.size();
 }
@@ -158,7 +164,7 @@ void RDFXImp::submitLines(LineSet set) {
       options.transformPoints = false;
     }
   }
-  LineSet drawn = {set.flags, {count, p}, set.colours, set.indexCount, set.indices};
+  LineSet drawn = {set.flags, {count, p}, set.colours, set.indexCount, set.indices, set.wholes};
   if (ordered) orderSegments(drawn);
   if (ordered && !drawn.indexCount) return;
   // Nor may their dashes fill each other's gaps. Curves belong to one face, and on the screen their pattern would
@@ -176,6 +182,7 @@ void RDFXImp::paintLines(const LineSet& set) {
   if (!drawsEdges()) scale = 1;
   const HiddenStyle hidden(*context_,
                            paints() && !blendPass() && (view().edge.ownColour || (drawsEdges() && !options.lineState)));
+  if (set.wholes) return paintCutLines(set);
   if (!joinsSegments(set)) return sink_->lines(set);
   segmentPoints_.clear();
   const Vec3f* p = set.points.float3();
@@ -189,6 +196,35 @@ void RDFXImp::paintLines(const LineSet& set) {
   };
   const auto crossings = exports() ? LineChains::Crossings::RunOn : LineChains::Crossings::End;
   chains_.draw(segmentPoints_.size(), segmentPoints_.data(), crossings, draw);
+}
+
+// The pattern of edges runs on over what a clip took away.
+void RDFXImp::paintCutLines(const LineSet& set) {
+  const Vec3f* const p = set.points.float3();
+  segmentPoints_.clear(), seenParts_.clear();
+  for (size_t k = 0; k + 1 < set.indexCount; k += 2) {
+    const Vec3f whole[] = {p[set.wholes[k]], p[set.wholes[k + 1]]}, &a = p[set.indices[k]], &b = p[set.indices[k + 1]];
+    if (segmentPoints_.empty() || !std::equal(whole, whole + 2, segmentPoints_.end() - 2))
+      segmentPoints_.insert(segmentPoints_.end(), whole, whole + 2);
+    if (a != b) seenParts_.push_back({segmentPoints_.size() / 2 - 1, dot(a - whole[0], a - whole[0]), {a, b}});
+  }
+  if (seenParts_.empty()) return;
+  std::ranges::sort(seenParts_, {}, [](const SeenPart& part) { return std::pair(part.segment, part.start); });
+  const uint32_t anchored = set.flags & LineFlag::ScaledPattern;
+  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), LineChains::Crossings::End,
+               [&](size_t count, const Vec3f* points, bool closed) {
+                 cutLine_.begin(points[0]);
+                 for (size_t i = 0; i + 1 < count; ++i) {
+                   const size_t start = chains_.starts()[i];
+                   const auto parts = std::ranges::equal_range(seenParts_, start / 2, {}, &SeenPart::segment);
+                   cutLine_.add(parts, start % 2, points[i + 1]);
+                 }
+                 const bool alone = count == 2 && !wireframe();
+                 cutLine_.draw(closed, [&](uint32_t flags, std::span<const Vec3f> part) {
+                   if (!alone) return sink_->lines({flags, {part.size(), part.data()}});
+                   if (!(flags & LineFlag::Unseen)) sink_->lines({anchored, {part.size(), part.data()}});
+                 });
+               });
 }
 
 // Whether it shows where segments meet. Readers of an export want whole lines.

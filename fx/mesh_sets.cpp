@@ -65,7 +65,7 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     if (collects) {
       collectEdges(set, finds);
     } else if (finds && edges) {
-      set.forEachEdge([&](size_t a, size_t b) { helper_.addEdge(set.points[a], set.points[b]); });
+      set.forEachEdge([&](const MeshSet::Edge& e) { helper_.addEdge(set.points[e.a], set.points[e.b]); });
       helper_.markDrawn();
     }
     if (finds) findSilhouettes(set);
@@ -88,7 +88,7 @@ void RDFXImp::setSolid(bool on) {
 
 void RDFXImp::drawSegments(const Vec3f* points, FunctionRef<void(MeshSet::VisitEdge)> forEachEdge) {
   edgePoints_.clear();
-  forEachEdge([&](size_t a, size_t b) { edgePoints_.insert(edgePoints_.end(), {points[a], points[b]}); });
+  forEachEdge([&](const MeshSet::Edge& e) { edgePoints_.insert(edgePoints_.end(), {points[e.a], points[e.b]}); });
   lines({LineFlag::Segments, {edgePoints_.size(), edgePoints_.data()}});
 }
 
@@ -196,9 +196,10 @@ void RDFXImp::collectEdges(const MeshSet& set, bool findsContour) {
   const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
   const bool solid = options.solid && exports() && !view().edge.hiddenWidth;
   if (solid) findSeenEdges(set);
-  set.forEachEdge([&](size_t a, size_t b) {
+  set.forEachEdge([&](const MeshSet::Edge& edge) {
+    const auto [a, b, wholeA, wholeB] = edge;
     if (solid && !std::ranges::binary_search(seenEdges_, hashOfEdge(set.points[a], set.points[b]))) return;
     if (showsEdge(!hides || !isBehind(a) || !isBehind(b)))
-      helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b));
+      helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b), {&set.points[wholeA], &set.points[wholeB]});
   });
 }

@@ -13,7 +13,11 @@
 // colours may be null.
 struct MeshSet {
   using VisitFace = FunctionRef<void(const size_t* vertices, size_t corners)>;
-  using VisitEdge = FunctionRef<void(size_t a, size_t b)>;
+  struct Edge {
+    size_t a, b;
+    size_t wholeA = a, wholeB = b;  // that of which a clip left it
+  };
+  using VisitEdge = FunctionRef<void(const Edge&)>;
 
   size_t vertexCount = 0;
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;

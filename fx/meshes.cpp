@@ -97,7 +97,9 @@ void RDFXImp::mesh(const MeshView& mesh) {
       return group.isPairs() && !(group.kind & TriFaceGroup::Disabled ? skipsMarked : skipsUnmarked);
     };
     const auto pairsOf = [&](const TriFaceGroup& group) -> LineSet {
-      return {0, {group.vertexCount(), group.part(points)}, group.part(mesh.colours), group.count, group.indices};
+      return {
+          0,           {group.vertexCount(), group.part(points)}, group.part(mesh.colours), group.count, group.indices,
+          group.wholes};
     };
 
     // A quad that is all edge shows its outline alone.
@@ -119,9 +121,15 @@ void RDFXImp::mesh(const MeshView& mesh) {
     };
     const auto forEachMeshEdge = [&](MeshSet::VisitEdge visit) {
       for (const TriFaceGroup& group : std::span(begin, end))
-        if (isDrawn(group))
-          forEachSegment(pairsOf(group),
-                         [&](size_t a, size_t b) { visit(group.firstVertex + a, group.firstVertex + b); });
+        if (isDrawn(group)) {
+          const size_t first = group.firstVertex;
+          const uint16_t* whole = group.wholes;
+          forEachSegment(pairsOf(group), [&](size_t a, size_t b) {
+            if (!whole) return visit({first + a, first + b});
+            visit({first + a, first + b, first + whole[0], first + whole[1]});
+            whole += 2;
+          });
+        }
     };
     std::span shown(begin, end);
     const auto drawFaces = [&] {

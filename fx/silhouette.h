@@ -9,6 +9,7 @@
 #include "base/function_ref.h"
 #include "base/vec.h"
 #include "fx/edge_hash.h"
+#include "fx/edge_list.h"
 
 // View-space normal z of a face, in perspective its distance from the eye's side; above 0 it faces the eye. None for a
 // face without area.
@@ -34,11 +35,6 @@ struct HalfEdge {
 // A corner of a face: position and normal, in view coordinates.
 struct FaceCorner {
   const Vec3f *position, *normal;
-};
-
-// The ends of the edge that a segment is a part of; both null for one that is none.
-struct WholeEdge {
-  const Vec3f *a = nullptr, *b = nullptr;
 };
 
 // Finds the silhouettes of a set of faces, which are added one by one.

@@ -53,7 +53,9 @@ void RDFXImp::drawRingMesh(bool edges) {
       }
     });
   };
-  const auto forEachRimEdge = [&](MeshSet::VisitEdge visit) { mesh.forEachRimEdge(visit); };
+  const auto forEachRimEdge = [&](MeshSet::VisitEdge visit) {
+    mesh.forEachRimEdge([&](size_t a, size_t b) { visit({a, b}); });
+  };
   const auto faceSet = [&](const TriFaceGroup& group) -> FaceSet {
     return {.kind = FaceKind(group.kind),
             .indexCount = group.count,

@@ -30,7 +30,7 @@ void RDFXImp::surface(const TessLists& given) {
     const auto forEachListEdge = [&](MeshSet::VisitEdge visit) {
       forEachNode(lists.segments, lists.segmentCount, [&](const TessSegment& s) {
         const size_t a = s.vertex[0]->sequence, b = s.vertex[1]->sequence;
-        if (a < lists.vertexCount && b < lists.vertexCount) visit(a, b);
+        if (a < lists.vertexCount && b < lists.vertexCount) visit({a, b});
       });
     };
     const auto drawEdges = [&] {

@@ -56,7 +56,7 @@ TEST(Rings, OfDifferentCountsMakeAWholeSurface) {
     const float angle = float(i) * 0.7853982f, r = 20 * std::sin(angle);
     scene.display.generateRing(i == 0, {{0, -20 * std::cos(angle), 0}, {r, 0, 0}, {0, 0, r}, counts[i]});
   }
-  scene.display.drawRingRows(true, true, {true, true});
+  scene.display.drawRingRows(true, true, true);
   const auto mesh = scene.fx.named("mesh").at(0);
   // Every edge of the triangles has a partner that runs the other way.
   std::map<std::pair<std::array<double, 3>, std::array<double, 3>>, int> edges;
@@ -91,7 +91,7 @@ TEST(Rings, CapsShowTheirEdgesOverTheFill) {
     scene.display.drawDisc(c.edges, c.fill, 0, {20, 0, 0}, {0, 0, 20});
     EXPECT_EQ(scene.fx.text(), c.calls);
   }
-  // Alone, the edges are lines: the rim, and the cut through the cap unless the view leaves cuts out.
+  // Alone, the edges are lines: the cut through the cap unless the view leaves cuts out. The rim comes with the rows.
   scene.clip({&most});
   for (const uint32_t attributes : {0u, uint32_t(ViewBit::NoCutEdges)}) {
     scene.fx.calls.clear();
@@ -101,7 +101,7 @@ TEST(Rings, CapsShowTheirEdgesOverTheFill) {
     size_t pairs = 0;
     for (size_t i = 3; i < mesh.values.size(); i += 2)
       if (int(mesh.values[i]) == TriFaceGroup::Pairs) pairs += size_t(mesh.values[i + 1]) / 2;
-    EXPECT_EQ(pairs, attributes ? 8u : 14u);
+    EXPECT_EQ(pairs, attributes ? 0u : 6u);
   }
 }
 

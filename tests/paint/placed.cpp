@@ -6,6 +6,7 @@
 #include <functional>
 #include <vector>
 
+#include "draw/paint_mode.h"
 #include "tests/display/definition.h"
 #include "tests/view/scene.h"
 
@@ -59,10 +60,12 @@ void addTerrain(RDElement* e) {
 TEST(Placed, NothingChangesBesideASection) {
   const double start = 2, stretch[] = {1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 3, 0, 0, 0, 0, 1},
                turn[] = {0.8, -0.6, 0, 70, 0.6, 0.8, 0, 5, 0, 0, 1, 0, 0, 0, 0, 1};
+  const RDMatSymb* const patterned = rd_defineMatSymb(red, red, 3, 0xFF00FF00);
   const struct {
     const char* name;
     const RDMatSymb* symbology;
     Add add;
+    bool edges = false;
   } things[] = {
       {"terrain", rd_defineMatSymb(0x40A0F0, 0x40A0F0, 1, 0), addTerrain},
       {"floor in the lowest plane of the section", rd_defineMatSymb(red, red, 1, 0), addSquare},
@@ -78,11 +81,25 @@ TEST(Placed, NothingChangesBesideASection) {
       {"arc", dashed(true), [](RDElement* e) { rd_addArc(e, middle, right, back, 40, 30, 1, 4.5); }},
       {"ellipse", dashed(false),
        [&](RDElement* e) { rd_addArcEllipse(e, middle, nullptr, right, back, 40, 30, &start, nullptr, 0); }},
+      {"edges of a terrain", patterned, addTerrain, true},
+      {"edge of a sheet", patterned,
+       [](RDElement* e) {
+         const double points[] = {10, 10, 0, 90, 10, 0, 10, 90, 0, 90, 90, 0};
+         rd_addQuadMesh(e, 2, 4, points, nullptr, nullptr);
+       },
+       true},
+      {"rims", patterned,
+       [](RDElement* e) {
+         const double high[] = {50, 50, 10};
+         rd_addCone(e, right, back, middle, high, 40, 25, 1);
+       },
+       true},
   };
   const Definition whole{{{0, 0, 1, 0}}}, cut{{{0, 0, 1, 0}, {-1, 0, 0, -70}}};
   for (const auto& thing : things) {
     Scene scene(160, 240);
-    rd_viewSmooth(scene.view, 0, 4 | 8);
+    thing.edges ? rd_viewWireframe(scene.view, 0, 0) : rd_viewSmooth(scene.view, 0, 4 | 8);
+    rd_setViewAttributes(scene.view, rd_getViewAttributes(scene.view) | ViewBit::NoCutEdges);
     RDElement* const e = scene.element(thing.symbology, thing.add);
     const auto paint = [&](const Definition& section) {
       rd_resetView(scene.view);

@@ -104,11 +104,11 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
                             bool closed) const {
   DisplayContext& display = *context_.displayContext;
   const bool fill = parts.faces || parts.hiddenEdges;
-  const auto hasRim = [&](size_t k) { return surface.edges && !closed && !surface.caps[k]; };  // else the cap draws it
-  display.drawRingRows(surface.edges, fill, {hasRim(0), hasRim(1)});
   const Vec3f inward = last.centre - first.centre;
   if (surface.caps[0]) display.drawDisc(surface.edges, fill, 0, first.a, capAcross(first, inward));
   if (surface.caps[1]) display.drawDisc(surface.edges, fill, lastIndex, last.a, capAcross(last, -inward));
+  // With the rims, which meet the contours here.
+  display.drawRingRows(surface.edges, fill, surface.edges && !closed);
 }
 
 void SolidPass::draw(ConeSet cone) const {
