@@ -22,8 +22,8 @@ bool EdgeList::fillColours(const Vec3f& colour) try {
 
 size_t EdgeList::slotOf(const Vec3f& a, const Vec3f& b) const {
   const auto differs = [&](uint32_t other) {
-    const Vec3f* const ends = keyOf(other - 1);
-    return !(ends[0] == a && ends[1] == b);
+    const WholeEdge key = keyOf(other - 1);
+    return !(*key.a == a && *key.b == b);
   };
   size_t slot = EdgeHash<int>::hash(a, b);
   while (slots_[slot &= slots_.size() - 1] && differs(slots_[slot])) ++slot;
@@ -39,9 +39,9 @@ void EdgeList::append(const Vec3f& a, const Vec3f& b, const Vec3f* colours, Whol
   if (points_.size() >= slots_.size()) {
     constexpr size_t fewest = 256;
     slots_.assign(std::max(fewest, 2 * slots_.size()), 0);
-    for (size_t i = 0; i < points_.size() / 2; ++i) slots_[slotOf(keyOf(i)[0], keyOf(i)[1])] = uint32_t(i + 1);
+    for (size_t i = 0; i < points_.size() / 2; ++i) slots_[slotOf(*keyOf(i).a, *keyOf(i).b)] = uint32_t(i + 1);
   }
-  const size_t slot = whole.a && a == b ? slotOf(*whole.a, *whole.b) : slotOf(a, b);
+  const size_t slot = whole.a && a == b ? slotOf(*whole.b, *whole.a) : slotOf(a, b);
   points_.insert(points_.end(), {a, b});
   if (wholes) whole.a ? wholes_.insert(wholes_.end(), {*whole.a, *whole.b}) : wholes_.insert(wholes_.end(), {a, b});
   if (colours) colours_.insert(colours_.end(), colours, colours + 2);

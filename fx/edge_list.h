@@ -25,7 +25,7 @@ class EdgeList {
   template <class ElementColour>
   void add(const Vec3f& a, const Vec3f& b, EndColours ends, ElementColour elementColour, WholeEdge whole = {}) {
     const bool cut = whole.a && !(*whole.a == a && *whole.b == b);
-    if (cut && a == b ? has(*whole.a, *whole.b) : has(a, b)) return;
+    if (cut && a == b ? has(*whole.b, *whole.a) : has(a, b)) return;
     const bool fill = ends.a && colours_.empty() && !points_.empty();
     const Vec3f own = fill || (!ends.a && !colours_.empty()) ? elementColour() : Vec3f();
     const bool coloured = ends.a ? !fill || fillColours(own) : !colours_.empty();
@@ -52,10 +52,11 @@ class EdgeList {
   // The slot that a segment has, or gets.
   size_t slotOf(const Vec3f& a, const Vec3f& b) const;
 
-  // By what a segment is known: one that is cut off has no length.
-  const Vec3f* keyOf(size_t segment) const {
+  // By what a segment is known. One that is not seen has no length, and must not stand for one that is.
+  WholeEdge keyOf(size_t segment) const {
     const Vec3f* const p = &points_[2 * segment];
-    return p[0] == p[1] && !wholes_.empty() ? &wholes_[2 * segment] : p;
+    if (p[0] != p[1] || wholes_.empty()) return {p, p + 1};
+    return {&wholes_[2 * segment + 1], &wholes_[2 * segment]};
   }
 
   std::vector<Vec3f> points_, colours_, wholes_;

@@ -159,6 +159,7 @@ void RDFXImp::findFacings(const MeshSet& set) {
 void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes) {
   const TriFaceAdjacency& tables = *set.adjacency;
   const bool perspective = view().def.perspective;
+  const bool patterned = paints() && view().edge.style && !set.colours;
   findFacings(set);
   const auto add = [&](const MeshEdge& edge, bool always) {
     const size_t a = edge.firstVertex, b = edge.secondVertex;
@@ -167,6 +168,8 @@ void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes
     if (!always && !(second ? first && isSilhouette(f, g) : isSeenEdgeOn(set, a, b, perspective))) return;
     if (showsEdge(outward_ == 0 || f * outward_ > 0 || g * outward_ > 0))
       helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b));
+    else if (patterned)  // dashes go round no corner at which it meets others
+      helper_.addEdge(set.points[a], set.points[a], {}, {&set.points[a], &set.points[b]});
   };
   if (edges)
     for (const auto& table : {tables.plainEdges, tables.silhouetteEdges})

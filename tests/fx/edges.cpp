@@ -134,6 +134,14 @@ TEST(EdgeList, HasEachSegmentOnceAndNoneThatIsDrawn) {
   EXPECT_TRUE(list.has(at(999), at(1000)));
   list.clear();
   EXPECT_FALSE(list.has(at(999), at(1000)));
+  // An edge behind a solid can lie on one that is seen.
+  const Vec3f a = at(1), b = at(2);
+  for (int i = 0; i < 2; ++i) list.add(a, a, {}, [] { return Vec3f(); }, {&a, &b});
+  EXPECT_FALSE(list.has(a, b));
+  list.add(a, b, {}, [] { return Vec3f(); });
+  ASSERT_EQ(list.size(), 2u);
+  EXPECT_TRUE(list.has(a, b));
+  EXPECT_EQ(list.wholes()[1], b);
 }
 
 namespace {
