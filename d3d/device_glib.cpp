@@ -158,7 +158,7 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   if (nextLights_ == lights_) return;
   finishDraws();  // in the old ones
   lights_.swap(nextLights_);
-  placedLights_ = {}, firstLight_.reset();
+  placedLights_ = {};
 }
 
 // Their glass may lie behind lines.
@@ -174,7 +174,7 @@ void DeviceGlib::beginSoftPass() {
 void DeviceGlib::forgetLoans() {
   placedLights_ = {};
   projectionChanged_ = true;
-  if (!lineGroups_) return table_.restart(), projections_.clear(), firstLight_.reset();
+  if (!lineGroups_) return table_.restart(), projections_.clear();
   table_.forgetRecords();
   for (Projection& each : projections_) each.slice = {};
 }
@@ -185,13 +185,23 @@ void DeviceGlib::setLightPass(uint32_t pass) {
 
 const d3d::Lights& DeviceGlib::lightsNow() {
   if (placedLights_.block.data || lights_.empty()) return placedLights_;
-  if (!firstLight_) firstLight_ = table_.add(std::span(lights_).subspan(1));
   d3d::Entry all = lights_[0];
-  all.value[9] = float(*firstLight_), all.value[11] = float(lightPass_);
+  all.value[11] = float(lightPass_);
   // What is measured has no bytes.
   if (lightPass_ >= d3d::LightPass::Single && !context_->luminanceRequest)
     all.value[10] = kelvor::roundingOf(lightPass_ - d3d::LightPass::Single);
-  placedLights_ = {all.value[7] != 1, put(&all, 1, gpu::Until::FrameEnd)};
+
+  const size_t half = sizeof all / 2, count = lights_.size() - 1;
+  const gpu::Slice block = device_->room(sizeof all + half * count, gpu::Until::FrameEnd),
+                   aims = device_->room(half * count, gpu::Until::FrameEnd);
+  if (!block.data || !aims.data) return placedLights_;
+  std::memcpy(block.data, &all, sizeof all);
+  for (size_t i = 0; i < count; ++i) {
+    const float* const light = lights_[i + 1].value.data();
+    std::memcpy(block.data + sizeof all + half * i, light, half);
+    std::memcpy(aims.data + half * i, light + 8, half);
+  }
+  placedLights_ = {all.value[7] != 1, block, aims};
   return placedLights_;
 }
 
@@ -403,6 +413,7 @@ bool DeviceGlib::load(gpu::Draw& draw, const d3d::DrawKind& kind, const d3d::Fac
     reinterpret_cast<uint16_t*>(draw.indices.data)[i] = uint16_t(corners.indices[i] - first);
   draw.count = uint32_t(corners.indices.size()), draw.pixels = corners.pixels;
   draw.constants[1] = put(&constants, 1, until), draw.constants[2] = kind.lights.block;
+  draw.constants[3] = kind.lights.aims;
   if (TextureRecord* const texture = kind.texture.texture) {
     draw.textures[0] = {texture->copyOn(*device_), kind.texture.sampler};
     if (!draw.textures[0].texture) return lacksDraws_ = true, false;

@@ -226,7 +226,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   uint32_t projection_ = 0;
   std::vector<Projection> projections_;
   std::vector<d3d::Entry> lights_, nextLights_;  // the first one for all of them
-  std::optional<uint32_t> firstLight_;           // in the table
   d3d::Lights placedLights_;
   kelvor::Lighting lighting_;
   bool isLitEvenly_ = false;

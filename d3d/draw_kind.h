@@ -15,7 +15,7 @@ enum class Pass : uint8_t { Solid, InOrder, Multiply, Glass };
 // The lights of a view, where the shaders read them.
 struct Lights {
   bool correctsGamma = false;
-  gpu::Slice block;
+  gpu::Slice block, aims;  // as in light.glsl
   bool operator==(const Lights&) const = default;
 };
 

@@ -29,12 +29,6 @@ uint32_t Table::find(const Entry& entry) {
   return number - 1;
 }
 
-uint32_t Table::add(std::span<const Entry> entries) {
-  const size_t first = entries_.size();
-  entries_.insert(entries_.end(), entries.begin(), entries.end());
-  return uint32_t(first);
-}
-
 bool Table::write() {
   const size_t bytes = entries_.size() * sizeof(Entry);
   if (bytes > records_.size) {

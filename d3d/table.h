@@ -1,11 +1,10 @@
-// Records that pixels refer to by number: materials, lights and projections, four vectors each. Shaders read them from
-// one buffer (binding 5).
+// Records that pixels refer to by number: materials and projections, four vectors each. Shaders read them from one
+// buffer (binding 5).
 #pragma once
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <vector>
 
 #include "d3d/turns.h"
@@ -23,8 +22,6 @@ class Table {
 
   // The number of an entry, which is added when there is none like it.
   uint32_t find(const Entry& entry);
-  // Adds a row of entries; the number is that of the first.
-  uint32_t add(std::span<const Entry> entries);
 
   // Brings all that was added to where shaders read it, until the device's frame ends. False without the memory.
   bool write();

@@ -140,7 +140,7 @@ void Merge::merge() {
   using enum DeviceScratch::Use;
   const bool glass = open_ == Layer::Glass, shadowed = shadowedSlices_ != 0;
   gpu::Draw draw;
-  draw.constants = {view_, {}, lights_.block};
+  draw.constants = {view_, {}, lights_.block, lights_.aims};
   draw.vertex = &d3d::screen::vertex, draw.count = 3;
   draw.pixel = &shaders::merge[(glass ? shaders::OfGlass : 0) | (shadowed ? shaders::Shadowed : 0) |
                                (lights_.correctsGamma ? shaders::CorrectsGamma : 0)];

@@ -7,9 +7,12 @@
 const uint NumberMask = 0x3FFFFFFFu, OwnColours = 0x40000000u, FlatNormal = 0x80000000u;
 const uint Unlit = 4u, Lit = 5u, Shaded = 6u, Coloured = 16u, Textured = 32u;
 
-// What readLights tells of all of them: the ambient colour, the tones, and where they lie in the table. Nothing here may
-// branch on that: software drivers make the shader anew for its values, and keep all of them.
-layout(std140, binding = 2) uniform Lights { mat4 all; } lights;
+// What readLights tells: what holds for all, then the halves of each, for many devices have no block with room for
+// both. Software drivers take far longer to read the table. Nothing here may branch on `all`: they make the shader anew
+// for its values, and keep all of them.
+const uint mostLights = 1025;
+layout(std140, binding = 2) uniform Lights { mat4 all; mat2x4 each[mostLights]; } lights;
+layout(std140, binding = 3) uniform Aims { mat2x4 each[mostLights]; } aims;
 const bool corrects = (variant & 16u) != 0;  // gamma
 
 // Brings a colour into the range of the screen; its hue stays. Light that is measured stays as it is.
@@ -50,8 +53,8 @@ void add(mat4 light, Spot p, inout Light sum) {
 Light lightOn(Spot p) {
   Light sum = Light(vec3(0), vec3(0), vec3(0), vec3(0));
   // There is at least one. Software drivers go through a loop once more that asks at its beginning.
-  for (uint i = uint(lights.all[2].y);; ++i) {
-    const mat4 light = entry(i);
+  for (uint i = 0;; ++i) {
+    const mat4 light = mat4(lights.each[i][0], lights.each[i][1], aims.each[i][0], aims.each[i][1]);
     add(light, p, sum);
     if (light[3].y == 0) break;
   }
