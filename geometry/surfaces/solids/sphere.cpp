@@ -110,8 +110,11 @@ bool Sphere::drawOutline(RDDrawContext& context) const {
     if (distance <= radius) return true;
     size *= distance / std::sqrt(distance * distance - size * size);
   }
-  const Vec3d least = std::fabs(sight.x) < std::fabs(sight.y) ? Vec3d{1, 0, 0} : Vec3d{0, 1, 0};
-  const Vec3d across = normalized(cross(sight, least)), up = normalized(cross(sight, across));
+  // It begins where the view says, not the element, whose transform may turn or mirror it.
+  const Vec3d side = to<double>(m[0]), height = to<double>(m[1]);
+  const double hand = dot(cross(side, height), to<double>(m[2])) < 0 ? -1 : 1;
+  const Vec3d least = std::fabs(dot(normalized(sight), height)) < 0.9 ? height : side;
+  const Vec3d across = normalized(cross(sight, least)) * hand, up = normalized(cross(sight, across)) * hand;
   drawArc(context, centre, to<float>(across * size), to<float>(up * size), 0, float(2 * pi));
   return true;
 }
