@@ -47,7 +47,7 @@ bool isThinQuad(const RDRenderState& view, const TriFaceGroup& quad, const Vec3f
 bool RDFXImp::isPlain(const MeshView& mesh) {
   if (!paints() || !context_->softTarget || context_->deviceGlib || !options.transformPoints || mesh.edges ||
       !mesh.faces || !mesh.normals || mesh.colours || options.extractEdges || !options.fillFaces ||
-      !context_->placement.orthonormal)
+      !context_->placement.orthonormal || isMirrored(*context_))
     return false;
   uint32_t next = 0;
   for (const TriFaceGroup& group : std::span(mesh.groups, mesh.groupCount)) {

@@ -32,8 +32,8 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
   for (size_t i = 0; i < 3; ++i) {
     placement.normalMatrix[i] = cofactors[i] * (1 / longest);
     length2[i] = dot(r[i], r[i]);
-    // Normals keep their length only when rows are square to each other and equally long.
-    if (dot(normalized(r[i]), placement.normalMatrix[i]) < 0.99996f) placement.orthonormal = false;
+    // Normals keep their length only when rows are square to each other and equally long, as in a mirror.
+    if (std::fabs(dot(normalized(r[i]), placement.normalMatrix[i])) < 0.99996f) placement.orthonormal = false;
   }
   placement.minScale2 = std::min({length2[0], length2[1], length2[2]});
   placement.meanScale2 = (length2[0] + length2[1] + length2[2]) / 3;

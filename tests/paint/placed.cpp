@@ -170,3 +170,28 @@ TEST(Placed, ElementsLookAsTheyDoWithPointsOfTheirOwn) {
     EXPECT_LT(seen[0].differences(seen[1], 8), 50u) << thing.name;
   }
 }
+
+TEST(Placed, DashesRoundABallStayWhereverItTurns) {
+  const double angle = 0.4, c = std::cos(angle), d = std::sin(angle);
+  const double turn[] = {c, -d, 0, 0, d, c, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+               mirror[] = {-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  Picture first;
+  for (const double* transform : {static_cast<const double*>(nullptr), turn, mirror}) {
+    Scene scene(100, 100);
+    rd_viewWireframe(scene.view, 0, 0);
+    double place[16] = {1, 0, 0, 50, 0, 1, 0, 50, 0, 0, 1, 0, 0, 0, 0, 1};
+    if (transform) std::copy_n(transform, 16, place), place[3] = place[7] = 50;
+    rd_defineRootTransform(scene.view, place);
+    RDElement* const e = rd_beginElement(scene.cache, 1, nullptr);
+    const double centre[] = {0, 0, 0};
+    rd_setElemMatSymb(e, rd_defineMatSymb(red, red, 3, 0xFFFF0000)),
+        rd_addSphere(e, up, right, centre, 40, nullptr, nullptr);
+    rd_endElement(e), rd_assignElementToView(scene.view, e, 0);
+    const Picture seen = scene.paint();
+    if (!transform) first = seen;
+    size_t moved = 0;  // of the border; the lines across the ball turn with it
+    for (int i = 0; i < 100 * 100; ++i)
+      if (std::hypot(i % 100 - 49.5, i / 100 - 49.5) > 39) moved += seen.differsAt(size_t(i), first, 80);
+    EXPECT_LT(moved, 40u) << (transform == mirror);
+  }
+}
