@@ -33,10 +33,10 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
     }
     add({from, to, All, all});
   };
-  // Of depths the order does not matter: many take less time kind by kind.
+  // Of depths the order does not matter: many take less time kind by kind, unless they ask whether they are seen.
   const auto addDepths = [&](size_t from, size_t to) {
     constexpr size_t many = 500;
-    if (to - from < many || all != Alike::None) return add({from, to, Depth, all});
+    if (to - from < many || all != Alike::None || !byDepth) return add({from, to, Depth, all});
     constexpr Alike alike[] = {Alike::Thin, Alike::Pieces, Alike::None, Alike::Faces, Alike::None};
     for (uint32_t kind = 0; kind < std::size(alike); ++kind) {
       const size_t begin = plan.order.size();

@@ -59,7 +59,8 @@ struct Row {
 TEST(StrokePlan, LeavesNoHaloInFewSteps) {
   using enum Strokes::Part;
   using enum Strokes::Alike;
-  const std::vector<AnyStroke> crossing = {line(0.5f, 0.01f), line(0.4f)}, manyFaces(500, face());
+  const std::vector<AnyStroke> crossing = {line(0.5f, 0.01f), line(0.4f)}, manyFaces(500, face()),
+                               manyLines(500, line(0.5f));
   const Row rows[] = {
       {"lines in one plane", {line(0.5f), line(0.5f)}, {}, {{0, 2, All, Solid}}},
       {"fills behind them come later",
@@ -93,6 +94,10 @@ TEST(StrokePlan, LeavesNoHaloInFewSteps) {
        crossing,
        {.test = LineTest::Seen, .more = true},
        {{0, 2, All, None, false}, {0, 2, Depth}}},
+      {"many edges, which go on asking whether they are seen",
+       manyLines,
+       {.test = LineTest::Seen, .more = true},
+       {{0, 500, All, None, false}, {0, 500, Depth}}},
   };
   const d3d::View view{.projection = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, .viewport = {0, 0, 96, 64}};
   for (const Row& row : rows) {
