@@ -172,9 +172,10 @@ RD_API void rd_defineIcon(uint32_t texture, const char* name, int32_t width, int
 /* The element as a texture, for rd_defineGeometryMapping: what it draws between two opposite corners (x0, y0, x1, y1),
    on a ground of the face's colour. Like an image it has its top row first: the uv transform 1, 0, 0, 0, -1, 0 has a
    hatch run as it was drawn. Lines on all four sides of the area are seen: of a hatch leave out those that only touch a
-   corner, or they make knots. Flags: 1 all of it takes the colour of the face's lines; 2 hidden-line display shows no
-   ground but what lies behind, and in others no light falls on the face; both together make it black. Returns 0; 15 for
-   an empty area, 12 or 52 when it cannot be painted, and then the texture stays as it was. */
+   corner, or they make knots, and let the others run on beyond the border, or they get notches there. Flags: 1 all of
+   it takes the colour of the face's lines; 2 hidden-line display shows no ground but what lies behind, and in others no
+   light falls on the face; both together make it black. Returns 0; 15 for an empty area, 12 or 52 when it cannot be
+   painted, and then the texture stays as it was. */
 RD_API int32_t rd_defineGeometryTexture(uint32_t texture, const char* name, RDElement* element, const double* area,
                                         uint32_t flags, uint32_t color_table);
 /* Does nothing: the largest size is always 1024. */

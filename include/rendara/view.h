@@ -43,7 +43,8 @@ RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_heig
 /* Shows the elements of the source in the target, with its definition, background, modes, settings and viewlets. Both
    have one list: what is assigned to one is in the other. For views of one model with notes of their own assign its
    elements to each view. Clone first, then bind the target, also to a plot. The source has a window of its own:
-   viewlets, and views that are not bound yet, give 14. Exposure, current symbology and clips are each one's own. */
+   viewlets, and views that are not bound yet, give 14. Exposure, current symbology and the clips that are pushed are
+   each one's own. */
 RD_API int32_t rd_cloneView(RDView* source, RDView* target);
 /* The colour of the paper, which the next whole paint shows. */
 RD_API void rd_defineBGColor(RDView* view, const float* colour);
@@ -245,8 +246,9 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
 /* A path: op codes with their points (x and y for each, y up from the bottom of the page) and the id of the element.
    "m" moves and "l" draws a line to one point, "c" draws a cubic curve with three, "h" closes and takes none. The count
    is that of the op codes. A path can hold many lines or polygons: each "h" ends a polygon, with its holes before it,
-   which is filled on its own, by the even-odd rule. Many viewers show hairlines between polygons that touch: draw their
-   outlines too, 0.3 pixel wide in the colour of the fill.
+   which is filled on its own, by the even-odd rule: written as one path they would cut holes into each other. Many
+   viewers show hairlines between polygons that touch: draw their outlines too, 0.3 pixel wide in the colour of the
+   fill.
    Lines with a width in pixels come as their middle, in curves: width, style and caps are the host's work. Those with a
    width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within the clips
    before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left border is at 20: move paths
