@@ -305,8 +305,8 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
     // Glass leaves its depths earlier, or keeps those of its nearest face: that has none where nothing is to be seen.
     constexpr float unseen = 0.01f;
     if (asked.alphaMode)
-      kind.alphaScale = asked.alpha,
-      kind.alphaLimit = equalDepthPass_ ? std::min(unseen, asked.alphaThreshold) : asked.alphaThreshold;
+      kind.alphaScale = asked.alpha, kind.alphaLimit = equalDepthPass_ ? std::min(unseen, asked.sampling.alphaThreshold)
+                                                                       : asked.sampling.alphaThreshold;
   }
   FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
   if (style.material && cutsOut(*context_)) kind.blend = gpu::Blend::Off;

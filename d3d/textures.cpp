@@ -18,16 +18,17 @@ Reading readingOf(const Look& look) {
   reading.texture = &t;
   gpu::Sampler& s = reading.sampler;
   s.magnify = s.minify = s.levels = look.mixesTexels();
-  s.wrapU = t.repeatU, s.wrapV = t.repeatV;
+  s.wrapU = look.sampling.repeatU, s.wrapV = look.sampling.repeatV;
   TextureConstants& c = reading.constants;
   c.alpha = look.alphaMode != 0, c.grey = t.bytesPerTexel == 1, c.linear = s.magnify;
   // As in kelvor/faces.h, from where faces lie on the device.
   c.inside = (s.magnify ? 0.5f : 1.0f / 64) - 1.0f / 256;
   const int32_t side = std::min(t.storageWidth, t.storageHeight), last = t.levelCount - 2;
   c.lastLevel = float(side > 2 ? std::min(int32_t(std::bit_width(uint32_t(side))) - 2, last) : last);
-  c.mostSamples = t.kind == TextureKind::Geometry ? 4 : 16;
+  c.mostSamples = look.sampling.fewSamples ? 4 : 16;
   if (!t.colorBlock) return reading;
-  const kelvor::SampledTexture::Recolouring colours = kelvor::SampledTexture(t, false, &look.drawing).recolouring;
+  const kelvor::SampledTexture::Recolouring colours =
+      kelvor::SampledTexture(t, look.sampling, false, &look.drawing).recolouring;
   reading.recoloured = true;
   c.oneInk = colours.oneInk, c.whiteToBlack = colours.whiteToBlack;
   widen(colours.ground, reading.colours.ground), widen(colours.ink, reading.colours.ink);

@@ -128,8 +128,6 @@ void RDDrawContext::use(Role role, TextureRecord* picture) {
     look.role = role;
     return;
   }
-  for (TextureRecord* texture : {picture, fillTexture, lineTexture})
-    if (texture && texture->state & TextureRecord::SamplingUnset) texture->setSampling();
   look = lookOf(*this, role, picture);
   if (vectorMode) {
     const ExportCallbacks& host = renderState->exports;

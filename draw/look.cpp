@@ -73,7 +73,7 @@ struct LookMaker {
     if (isFace(look.role)) {
       if (!picture || !(context.requestedState & state::Furniture)) return;
       std::copy_n(white, 4, look.colour);
-      return look.setTexture(picture);
+      return look.setTexture(picture, view.backdropKind);
     }
     const bool edge = looksLikeEdge(context, look.role);
     look.width = edge ? view.edge.width : lineWidth();
@@ -93,6 +93,7 @@ struct LookMaker {
     look.transparent = resolveLineColour(context, look.colour, look.role == Role::Boundary, texture);
     if (context.vectorMode) return;
     look.setTexture(picture ? picture : blank ? nullptr : texture);
+    if (picture) look.sampling.repeatV = false;  // across a stroke: its one side must not show on the other
     if (view.smoothLines && !has(symb::WorldWidth) && !look.texture) look.smoothing = Look::Smooth;
     if (takesPassColour()) return;
     if (look.transparent) look.alpha = look.colour[3];
@@ -233,6 +234,7 @@ Look lookOf(const RDDrawContext& context, Role role, TextureRecord* picture) {
   }
   look.blends = look.transparent || look.smoothing == Look::Smooth || look.alphaMode;
   // What fades as a whole keeps its thin parts.
-  if (look.transparent && look.alphaThreshold == 0.2f) look.alphaThreshold = std::max(0.2f * look.alpha, 0.01f);
+  float& limit = look.sampling.alphaThreshold;
+  if (look.transparent && limit == 0.2f) limit = std::max(0.2f * look.alpha, 0.01f);
   return look;
 }

@@ -56,16 +56,18 @@ struct Look {
   // Only read: what differs in this draw stands beside it.
   TextureRecord* texture = nullptr;
   uint16_t alphaMode = 0;
-  float alphaThreshold = 0;
+  TextureSampling sampling;
   ColorBlock drawing;  // of a drawing as texture
 
-  void setTexture(TextureRecord* used) {
+  void setTexture(TextureRecord* used) { used ? setTexture(used, used->kind) : setTexture(nullptr, 0); }
+  // As the kind in which it serves here.
+  void setTexture(TextureRecord* used, uint16_t kind) {
     texture = used;
-    alphaMode = used ? used->alphaMode : 0, alphaThreshold = used ? used->alphaThreshold : 0;
+    alphaMode = used ? used->alphaMode : 0, sampling = used ? used->samplingAs(kind) : TextureSampling();
     drawing = used && used->colorBlock ? *used->colorBlock : ColorBlock();
   }
   // Else each pixel shows a single texel.
-  bool mixesTexels() const { return role == Role::SmallPicture ? texture->minifyLinear : texture->magnifyLinear; }
+  bool mixesTexels() const { return role == Role::SmallPicture ? sampling.minifyLinear : sampling.magnifyLinear; }
 };
 
 // What lies behind something transparent is multiplied by this before it is covered, which only darkens, by a little.

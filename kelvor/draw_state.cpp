@@ -162,14 +162,14 @@ uint32_t RDKelvor::prepareTexels() {
   draw_.state.alphaTestRef = -std::numeric_limits<float>::infinity();
   if (!look_.texture || !look_.texture->hasSize() || !look_.texture->levels[0]) return 0;
   if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
-  kelvor::SampledTexture now(*look_.texture, look_.alphaMode, &look_.drawing);
+  kelvor::SampledTexture now(*look_.texture, look_.sampling, look_.alphaMode, &look_.drawing);
   now.linear = look_.mixesTexels();
   if (!(now == sampled_)) sampled_ = now, bands_.forgetDraws();
   draw_.state.texture = &sampled_;
   draw_.state.textureAlpha = look_.alphaMode;
   texel_ = kelvor::Texel::Image;
   if (!look_.alphaMode || equalDepthPass_) return 0;
-  draw_.state.alphaTestScale = look_.alpha, draw_.state.alphaTestRef = look_.alphaThreshold;
+  draw_.state.alphaTestScale = look_.alpha, draw_.state.alphaTestRef = look_.sampling.alphaThreshold;
   return Ask::TextureCutout;
 }
 

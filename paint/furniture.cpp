@@ -101,10 +101,6 @@ void drawBackdrop(RDView& view) {
   TextureRecord* const texture = gradient ? gradient->drawn() : view.renderState.backdrop;
   if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(view.drawContext, nullptr);
   if (!texture || !texture->hasSize()) return;
-  // It is sampled as a backdrop here, and as before wherever else it is used.
-  const AtExit ownSampling([=] { texture->state |= TextureRecord::SamplingUnset; });
-  const Restore kind(texture->kind, view.renderState.backdropKind);
-  texture->state |= TextureRecord::SamplingUnset;
 
   auto [corners, places] = farQuad(view.renderState);
   const float u = float(texture->width) / float(texture->storageWidth);

@@ -9,27 +9,22 @@
 
 namespace {
 
-struct Sampling {
-  uint8_t magnifyLinear, minifyLinear, mipLinear, repeatU, repeatV;
-  float alphaThreshold;
-};
-
 // By kind.
-constexpr Sampling samplings[] = {
-    {1, 1, 1, 1, 1, 0.01f},  // texture
-    {1, 1, 1, 0, 0, 0.01f},  // gradient
-    {0, 0, 1, 0, 0, 0.01f},  // transient raster
-    {0, 1, 1, 0, 0, 0.01f},  // tile
-    {0, 1, 1, 0, 0, 0.01f},  // image tile of two colours
-    {1, 1, 1, 0, 0, 0.01f},  // image tile that is a whole level
-    {0, 1, 1, 0, 0, 0.01f},  // other image tile
-    {0, 0, 1, 0, 0, 0.2f},   // plot backdrop
-    {1, 1, 1, 0, 0, 0.2f},   // backdrop
-    {0, 0, 1, 0, 0, 0.2f},   // icon
-    {1, 1, 1, 0, 0, 0.2f},   // blank
-    {1, 1, 1, 1, 0, 0.2f},   // blank, repeating
-    {1, 1, 1, 1, 1, 0.2f},   // none
-    {1, 1, 1, 1, 1, 0.2f},   // geometry
+constexpr TextureSampling samplings[] = {
+    {true, true, true, true, 0.01f},       // texture
+    {true, true, false, false, 0.01f},     // gradient
+    {false, false, false, false, 0.01f},   // transient raster
+    {false, true, false, false, 0.01f},    // tile
+    {false, true, false, false, 0.01f},    // image tile of two colours
+    {true, true, false, false, 0.01f},     // image tile that is a whole level
+    {false, true, false, false, 0.01f},    // other image tile
+    {false, false, false, false, 0.2f},    // plot backdrop
+    {true, true, false, false, 0.2f},      // backdrop
+    {false, false, false, false, 0.2f},    // icon
+    {true, true, false, false, 0.2f},      // blank
+    {true, true, true, false, 0.2f},       // blank, repeating
+    {true, true, true, true, 0.2f},        // none
+    {true, true, true, true, 0.2f, true},  // geometry
 };
 
 }  // namespace
@@ -89,7 +84,6 @@ bool TextureRecord::load(const Source& source) {
   bytesPerTexel = format.storedBytes;
   levelCount = count;
   alphaMode = newAlphaMode;
-  state |= SamplingUnset;
   noteChange({0, 0, storageWidth, storageHeight});
   outline = nullptr;
   if (source.texels) buildLevels();
@@ -114,7 +108,6 @@ void TextureRecord::release() {
   name.clear();
   std::fill(std::begin(levels), std::end(levels), nullptr);
   texels_ = std::vector<uint8_t>();  // {} would keep the memory
-  state |= SamplingUnset;
   copy_ = nullptr;
   outline = nullptr;
 }
@@ -164,23 +157,16 @@ Vec3f TextureRecord::meanColour() const {
   return Vec3f{float(texel[2 * green]), float(texel[green]), float(texel[0])} * (1 / 255.0f);
 }
 
-void TextureRecord::setSampling() {
-  const Sampling& sampling = samplings[std::min(size_t(kind), std::size(samplings) - 1)];
-  magnifyLinear = sampling.magnifyLinear;
-  minifyLinear = sampling.minifyLinear;
-  mipLinear = sampling.mipLinear;
-  repeatU = sampling.repeatU;
-  repeatV = sampling.repeatV;
-  alphaThreshold = sampling.alphaThreshold;
-  if (kind >= TextureKind::Tile && kind <= TextureKind::ImageTile) {
+TextureSampling TextureRecord::samplingAs(uint16_t as) const {
+  TextureSampling sampling = samplings[std::min(size_t(as), std::size(samplings) - 1)];
+  if (as >= TextureKind::Tile && as <= TextureKind::ImageTile) {
     if (filterMode) {
-      minifyLinear = filterMode % 2 == 0;
-      mipLinear = filterMode >= 7;
-    } else if (kind == TextureKind::TwoColourImageTile) {
-      minifyLinear = mipLinear = 0;
+      sampling.minifyLinear = filterMode % 2 == 0;
+    } else if (as == TextureKind::TwoColourImageTile) {
+      sampling.minifyLinear = false;
     }
   }
-  state &= uint16_t(~SamplingUnset);
+  return sampling;
 }
 
 TextureRecord* referToTexture(uint32_t id) { return definitions<TextureRecord>().refer(id); }

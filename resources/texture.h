@@ -45,11 +45,17 @@ struct ColorBlock {
   bool operator==(const ColorBlock&) const = default;
 };
 
+// How pixels read the texels.
+struct TextureSampling {
+  bool magnifyLinear = true, minifyLinear = true;  // they mix them, and levels
+  bool repeatU = true, repeatV = true;
+  float alphaThreshold = 0.01f;
+  bool fewSamples = false;  // also where texels are far higher than wide
+};
+
 struct TextureRecord {
   static constexpr int32_t maxSize = 2048;
   static constexpr size_t maxLevels = 16;
-  // Bit of `state`; whoever changes the kind sets it.
-  enum : uint16_t { SamplingUnset = 0x2 };
 
   TextureRecord* next = nullptr;  // in the owner's list
   uint32_t id = 0;                // of the host; 0 for the library's own
@@ -59,10 +65,7 @@ struct TextureRecord {
   uint16_t bytesPerTexel = 0;                   // 4: blue, green, red, alpha; 1: grey, or alpha with an alpha mode
   uint16_t levelCount = 0;
   uint32_t filterMode = 0;
-  uint32_t magnifyLinear = 1, minifyLinear = 1, mipLinear = 1, repeatU = 1, repeatV = 1;
-  uint16_t state = SamplingUnset;
-  uint16_t alphaMode = 0;  // 0 opaque, 1 or 2 with alpha
-  float alphaThreshold = 0.01f;
+  uint16_t alphaMode = 0;                // 0 opaque, 1 or 2 with alpha
   std::optional<ColorBlock> colorBlock;  // of geometry textures
   std::string name;
   // Rows follow each other without gaps. Draws may still wait to be painted with them: settle() before a change, and
@@ -78,6 +81,9 @@ struct TextureRecord {
   bool hasSize() const { return storageWidth != 0 && storageHeight != 0; }
   // The texels say only how much of the line or fill colour is seen.
   bool isAlphaOnly() const { return bytesPerTexel == 1 && alphaMode != 0 && !colorBlock; }
+  TextureSampling sampling() const { return samplingAs(kind); }
+  // As it is when it serves as something else.
+  TextureSampling samplingAs(uint16_t kind) const;
   // The colour of the whole, as far away.
   Vec3f meanColour() const;
   // Of a geometry texture: the drawing covers only a part of it.
@@ -108,8 +114,6 @@ struct TextureRecord {
   const gpu::Texture* copyOn(gpu::Device& device);
   // Empties the record; its users keep a texture without texels.
   void release();
-  // Sets the sampling words as the kind asks.
-  void setSampling();
 
  private:
   void setSize(int32_t w, int32_t h) {

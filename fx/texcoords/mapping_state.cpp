@@ -90,8 +90,10 @@ void setUpFacePlane(TextureMappingState& state, const Placement& placement) {
 void setUp(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input) {
   state = {};
   state.objectTransform = input.objectTransform;
-  if (const TextureRecord* texture = context.fillTexture)
-    state.repeats[0] = texture->repeatU, state.repeats[1] = texture->repeatV;
+  if (const TextureRecord* texture = context.fillTexture) {
+    const TextureSampling sampling = texture->sampling();
+    state.repeats[0] = sampling.repeatU, state.repeats[1] = sampling.repeatV;
+  }
   state.drawContext = &context;
   if (!input.objectTransform) state.toElement = offsetsToElement(context.placement);
   static const MappingRecord plain;

@@ -31,9 +31,6 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
   context.fx->setTransformPoints(false);
   context.fx->setTexture(style.texture);
   if (isSoft_) soft_.emplace(context_, memory_->blocks());
-  if (!style.texture) return;
-  if (style.texture->state & TextureRecord::SamplingUnset) style.texture->setSampling();
-  once_.emplace(style.texture->repeatV, 0u);
 }
 
 StrokeOutput::~StrokeOutput() {

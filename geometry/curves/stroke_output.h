@@ -6,7 +6,6 @@
 #include <optional>
 #include <span>
 
-#include "base/restore.h"
 #include "base/room.h"
 #include "base/vec.h"
 #include "base/vertex_arena.h"
@@ -66,8 +65,7 @@ class StrokeOutput {
   RDDrawContext& context_;
   const StrokeStyle& style_;
   bool paths_;
-  std::optional<StrokeOutline> outline_;   // in vector output
-  std::optional<Restore<uint32_t>> once_;  // across the line: what lies on one side must not show on the other
+  std::optional<StrokeOutline> outline_;  // in vector output
   const DrawMemory memory_;
   const bool isSoft_;
   std::optional<SoftArea> soft_;  // in place of triangles

@@ -15,9 +15,8 @@ namespace {
 constexpr float smoothing = 2;  // texels: outlines come as stairs
 
 void build(TextureRecord& texture, AlphaOutline& outline) {
-  if (texture.state & TextureRecord::SamplingUnset) texture.setSampling();
   const AlphaImage image{texture.levels[0], texture.width, texture.height, size_t(texture.storageWidth),
-                         uint8_t(texture.alphaThreshold * 255 + 0.5f)};
+                         uint8_t(texture.sampling().alphaThreshold * 255 + 0.5f)};
   RegionTessellator contours;
   std::vector<Vec3f> corners;
   for (const std::vector<Vec2f>& polygon : traceAlphaOutline(image)) {

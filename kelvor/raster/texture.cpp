@@ -82,15 +82,16 @@ bool isFixed(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12>
 
 }  // namespace
 
-SampledTexture::SampledTexture(const TextureRecord& t, bool alpha, const ColorBlock* given)
+SampledTexture::SampledTexture(const TextureRecord& t, const TextureSampling& sampling, bool alpha,
+                               const ColorBlock* given)
     : storageWidth(t.storageWidth),
       storageHeight(t.storageHeight),
       levelCount(t.levelCount),
-      fewSamples(t.kind == TextureKind::Geometry),
+      fewSamples(sampling.fewSamples),
       oneByte(t.bytesPerTexel == 1),
-      linear(t.magnifyLinear),
-      repeatU(t.repeatU),
-      repeatV(t.repeatV) {
+      linear(sampling.magnifyLinear),
+      repeatU(sampling.repeatU),
+      repeatV(sampling.repeatV) {
   static_assert(maxLevels == TextureRecord::maxLevels);
   for (size_t i = 0; i < t.levelCount; ++i) {
     const int32_t width = t.levelWidth(i), height = t.levelHeight(i);

@@ -10,6 +10,7 @@
 
 struct ColorBlock;
 struct TextureRecord;
+struct TextureSampling;
 
 namespace kelvor {
 
@@ -41,7 +42,8 @@ struct SampledTexture {
 
   SampledTexture() = default;
   // `alpha`: texels are seen as much as their alpha says.
-  explicit SampledTexture(const TextureRecord& texture, bool alpha = false, const ColorBlock* colours = nullptr);
+  SampledTexture(const TextureRecord& texture, const TextureSampling& sampling, bool alpha = false,
+                 const ColorBlock* colours = nullptr);
   bool operator==(const SampledTexture& o) const {
     return storageWidth == o.storageWidth && storageHeight == o.storageHeight && levelCount == o.levelCount &&
            fewSamples == o.fewSamples && oneByte == o.oneByte && linear == o.linear && repeatU == o.repeatU &&

@@ -171,9 +171,7 @@ class Fuzz {
         break;
       default:
         texture_.bytesPerTexel = one(2) ? 1 : 4, texture_.alphaMode = uint16_t(number(2));
-        texture_.repeatU = unsigned(number(2)), texture_.repeatV = unsigned(number(2));
-        texture_.magnifyLinear = unsigned(number(2));
-        useTexture(k, &texture_, number(2));
+        useTexture(k, &texture_, number(2), {.magnifyLinear = one(2), .repeatU = one(2), .repeatV = one(2)});
     }
   }
   Vec3f vector() { return {value(), value(), value()}; }

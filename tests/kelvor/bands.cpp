@@ -92,7 +92,8 @@ class Drawing : public Painter {
   void picture() {
     clearPlanes(0xFF000000 | uint32_t(random_()));
     if (settles_) k_.settle();
-    k_.scissorOff(), k_.look().blends = false, lightUp(k_, nullptr, nullptr), useTexture(k_, texture_.get(), 0);
+    k_.scissorOff(), k_.look().blends = false, lightUp(k_, nullptr, nullptr),
+                     useTexture(k_, texture_.get(), 0, sampling_);
     const auto side = [this](float at) { return one(3) ? at + value(-2, 2) : at; };
     const float left = side(0), right = side(300), top = side(0), bottom = side(260), z = value(-1.1f, 0.1f);
     points_ = {{left, top, z}, {right, top, z}, {right, bottom, z}, {left, bottom, one(4) ? value(-1, 0) : z}};
@@ -125,7 +126,7 @@ class Drawing : public Painter {
     source.width = source.height = source.storageWidth = source.storageHeight = 8;
     source.format = one(2) ? 4 : 0, source.texels = texels, source.makeLevels = one(2);
     ASSERT_TRUE(texture_->load(source));
-    texture_->alphaMode = one(2), texture_->repeatU = one(2), texture_->magnifyLinear = one(2);
+    texture_->alphaMode = one(2), sampling_.repeatU = one(2), sampling_.magnifyLinear = one(2);
   }
   void change() {
     setColours();
@@ -139,7 +140,7 @@ class Drawing : public Painter {
     if (one(6)) k_.scissorOff();
     material_.diffuse[0] = value(0, 1);
     lightUp(k_, one(2) ? &material_ : nullptr, one(2) ? &light_ : nullptr);
-    useTexture(k_, one(3) ? texture_.get() : nullptr, 0);
+    useTexture(k_, one(3) ? texture_.get() : nullptr, 0, sampling_);
   }
   void setColours() {
     const float rgba[] = {value(0, 1), value(0, 1), value(0, 1), one(2) ? 1 : value(0, 1)};
@@ -244,6 +245,7 @@ class Drawing : public Painter {
   LightRecord light_, lamp_;
   RenderMaterial material_;
   std::unique_ptr<TextureRecord> texture_;
+  TextureSampling sampling_;
   std::vector<Vec3f> points_, normals_, colours_;
   std::vector<Vec2f> uvs_;
   std::vector<uint16_t> indices_;

@@ -18,7 +18,7 @@ struct Scene : Painter {
 
   explicit Scene(uint32_t before) : Painter(8, 8, before) {
     texture.width = texture.height = texture.storageWidth = texture.storageHeight = 1;
-    texture.bytesPerTexel = 4, texture.levelCount = 1, texture.alphaMode = 1, texture.alphaThreshold = 0;
+    texture.bytesPerTexel = 4, texture.levelCount = 1, texture.alphaMode = 1;
     texture.levels[0] = texel;
     light.hasDirection = 1, light.viewDirection = {0, 0, -1};
     std::fill_n(light.colour, 3, 1.0f);
@@ -26,7 +26,7 @@ struct Scene : Painter {
   }
   void useTexel(uint8_t grey, uint8_t opacity) {
     std::fill_n(texel, 3, grey), texel[3] = opacity;
-    useTexture(*kelvor, &texture, 1);
+    useTexture(*kelvor, &texture, 1, {.alphaThreshold = 0});
   }
   // The light falls straight on the face, so the lit colour is that of the material.
   void useLight(float r, float g, float b, float specular = 0) {

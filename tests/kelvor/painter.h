@@ -29,8 +29,8 @@ class PaintedKelvor {
 };
 
 // Faces are under this texture from now on.
-inline void useTexture(PassState& glib, TextureRecord* texture, bool blends) {
-  glib.look().setTexture(texture);
+inline void useTexture(PassState& glib, TextureRecord* texture, bool blends, const TextureSampling& sampling = {}) {
+  glib.look().setTexture(texture), glib.look().sampling = sampling;
   if (texture) glib.look().blends = texture->alphaMode || blends;
 }
 // They have this material, when there are lights.

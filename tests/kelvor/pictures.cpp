@@ -21,7 +21,8 @@ TEST(Pictures, ThatAreLevelLookLikeTheirTriangles) {
     source.width = source.storageWidth = width, source.height = source.storageHeight = height;
     source.texels = texels.data();
     ASSERT_TRUE(texture.load(source));
-    texture.repeatU = random() % 2, texture.repeatV = random() % 2, texture.magnifyLinear = random() % 2;
+    const TextureSampling sampling{
+        .magnifyLinear = bool(random() % 2), .repeatU = bool(random() % 2), .repeatV = bool(random() % 2)};
     const float left = number(-60, 70), top = number(-60, 40), right = left + number(1, 200),
                 below = top + number(1, 90);
     const float u = number(-1, 0.5f), v = number(-1, 0.5f), s = u + number(0.1f, 2), t = v + number(0.1f, 2);
@@ -34,7 +35,7 @@ TEST(Pictures, ThatAreLevelLookLikeTheirTriangles) {
       const Vec3f before[] = {{20, 0, -0.2f}, {31, 0, -0.2f}, {31, 48, -0.2f}, {20, 48, -0.2f}};  // hides a part
       p->kelvor->setVertexArrays(4, before), p->kelvor->drawIndexed(4, 4, quad);
       if (round % 3 == 0) p->setColor(0.5f, 0.25f, 1);
-      useTexture(*p->kelvor, &texture, 0);
+      useTexture(*p->kelvor, &texture, 0, sampling);
       p->kelvor->setVertexArrays(4, corners, nullptr, nullptr, places);
       p == &whole ? p->kelvor->drawIndexed(4, 4, quad) : p->kelvor->drawIndexed(3, 6, triangles);
     }

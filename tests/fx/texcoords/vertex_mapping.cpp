@@ -107,16 +107,16 @@ TEST(VertexMapping, keepsWholeOffsetsOfTexturesThatDoNotRepeat) {
   MappingRecord record;
   TextureRecord texture;
   context.renderState = &view, context.textureMapping = &record, context.fillTexture = &texture;
-  texture.repeatU = true, texture.repeatV = false;
   context.placement.origin = {3, 3, 0}, context.placement.translation = {-3, -3, 0};
-  for (const uint32_t kind : {ElementPlane, FacePlane}) {
-    record.kind = kind;
-    TextureMappingState state;
-    setupTextureMapping(state, context, {true});
-    const Vec2f uv = mapVertexTexCoord(state, {0, 0, 0}, {0, 0, 1}, nullptr);
-    EXPECT_FLOAT_EQ(uv.x, 0) << kind;
-    EXPECT_FLOAT_EQ(uv.y, 3) << kind;
-  }
+  for (const uint32_t kind : {ElementPlane, FacePlane})
+    for (const bool repeats : {true, false}) {
+      record.kind = kind, texture.kind = repeats ? TextureKind::Texture : TextureKind::Gradient;
+      TextureMappingState state;
+      setupTextureMapping(state, context, {true});
+      const Vec2f uv = mapVertexTexCoord(state, {0, 0, 0}, {0, 0, 1}, nullptr);
+      EXPECT_FLOAT_EQ(uv.x, repeats ? 0 : 3) << kind;
+      EXPECT_FLOAT_EQ(uv.y, repeats ? 0 : 3) << kind;
+    }
 }
 
 }  // namespace

@@ -84,9 +84,8 @@ class Members : public testing::Test {
     s.pattern = one(4) ? 0 : uint32_t(random_()), s.patternSteps = steps_;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
     texture_.bytesPerTexel = one(2) ? 1 : 4, s.textureAlpha = one(2), texture_.levelCount = one(3) ? 1 : 4;
-    texture_.magnifyLinear = !one(4), texture_.repeatU = one(2), texture_.repeatV = one(2);
-    texture_.kind = one(2) ? TextureKind::Texture : TextureKind::Geometry;
-    sampled_ = SampledTexture(texture_);
+    sampled_ = SampledTexture(texture_,
+                              {.magnifyLinear = !one(4), .repeatU = one(2), .repeatV = one(2), .fewSamples = !one(2)});
   }
   Corner corner(float x, float y, float z) {
     Corner c{x, y, z, {value(-2, 2), value(-2, 2), 1}, {}, {}};

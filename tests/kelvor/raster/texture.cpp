@@ -14,6 +14,7 @@ using namespace kelvor;
 // All texels of a level have one value, ten times its number, but for the first column of level 0, which is 255.
 struct Stripes {
   TextureRecord texture;
+  TextureSampling sampling;
   std::vector<std::vector<uint8_t>> levels;
   mutable SampledTexture sampled;
   KelvorDrawState state;
@@ -25,7 +26,7 @@ struct Stripes {
       levels.emplace_back(size_t(texture.levelWidth(i)) * texture.levelHeight(i), uint8_t(10 * i));
     for (int y = 0; y < height; ++y) levels[0][size_t(y) * width] = 255;
     for (size_t i = 0; i < levelCount; ++i) texture.levels[i] = levels[i].data();
-    state.texture = &sampled, sampled = SampledTexture(texture);
+    state.texture = &sampled, sampled = SampledTexture(texture, sampling);
     state.depthScale = 1, state.halfWidth = state.halfHeight = state.centreX = state.centreY = 50;
   }
   // The byte at (u, v), for a face on which a pixel covers so many texels along each axis.
@@ -34,31 +35,31 @@ struct Stripes {
     const Corner corners[] = {
         {0, 0, 1, {0, 0, 1}, {}, {}}, {100, 0, 1, {x, 0, 1}, {}, {}}, {0, 100, 1, {0, y, 1}, {}, {}}};
     const float stq[] = {u, v, 1};
-    sampled = SampledTexture(texture);
+    sampled = SampledTexture(texture, sampling);
     return sampleTexture(state, footprintOf(state, corners, 3, CornerKind::Parallel), stq, 0, 0, 1)[0] * 255;
   }
 };
 
 TEST(Texture, RepeatsOrStops) {
   Stripes s(4, 4, 1);
-  s.texture.magnifyLinear = 0;
+  s.sampling.magnifyLinear = false;
   const float cases[][3] = {{0.1f, 255, 255}, {1, 255, 0},     {1.1f, 255, 0}, {-0.2f, 0, 255},
                             {0.9f, 0, 0},     {NAN, 255, 255}, {1e30f, 255, 0}};
   for (const auto& [u, repeated, stopped] : cases) {
-    s.texture.repeatU = 1;
+    s.sampling.repeatU = true;
     EXPECT_NEAR(s.at(u, 0), repeated, 1e-3) << u;
-    s.texture.repeatU = 0;
+    s.sampling.repeatU = false;
     EXPECT_NEAR(s.at(u, 0), stopped, 1e-3) << u;
   }
-  s.texture.repeatU = 1;
+  s.sampling.repeatU = true;
   EXPECT_NEAR(s.at(0.24999f, 0), 0, 1e-3);  // noise beside the border of two texels
   EXPECT_NEAR(s.at(0.99999f, 0), 255, 1e-3);
-  s.texture.repeatU = 0;
-  s.texture.magnifyLinear = 1;
+  s.sampling.repeatU = false;
+  s.sampling.magnifyLinear = true;
   EXPECT_NEAR(s.at(0.125f, 0), 255, 1e-3);    // the middle of the first column
   EXPECT_NEAR(s.at(0.25f, 0), 127.5f, 1e-3);  // half way to the next one
   EXPECT_NEAR(s.at(0.9375f, 0), 0, 1e-3);     // the last column stands alone
-  s.texture.repeatU = 1;
+  s.sampling.repeatU = true;
   EXPECT_NEAR(s.at(0.9375f, 0), 0.25f * 255, 1e-3);
 }
 
