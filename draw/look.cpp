@@ -233,6 +233,8 @@ Look lookOf(const RDDrawContext& context, Role role, TextureRecord* picture) {
     maker.line(picture);
   }
   look.blends = look.transparent || look.smoothing == Look::Smooth || look.alphaMode;
+  // A whole picture ends at its border: there the opposite one would shine in.
+  if (role == Role::Mosaic) look.sampling.repeatU = look.sampling.repeatV = false;
   // What fades as a whole keeps its thin parts.
   float& limit = look.sampling.alphaThreshold;
   if (look.transparent && limit == 0.2f) limit = std::max(0.2f * look.alpha, 0.01f);

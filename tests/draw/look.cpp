@@ -64,6 +64,29 @@ TEST_F(DrawState, everythingHasALookOfItsOwn) {
   }
 }
 
+// One texture, which repeats on areas, is a backdrop, a picture and the pattern of a line as well.
+TEST_F(DrawState, texturesAreReadAsTheyServe) {
+  TextureRecord texture;
+  state.backdropKind = TextureKind::PlotBackdrop;
+  struct Case {
+    const char* what;
+    Role role;
+    uint32_t drawState;
+    bool along, across, mixes;
+  };
+  const Case cases[] = {{"area", Role::ColouredMesh, 0, true, true, true},
+                        {"a picture ends at its border", Role::Mosaic, 0, false, false, true},
+                        {"a line has two sides", Role::Stroke, 0, true, false, true},
+                        {"backdrop", Role::Area, state::Furniture, false, false, false}};
+  for (const Case& c : cases) {
+    context.requestedState = c.drawState;
+    const Look look = lookOf(context, c.role, &texture);
+    EXPECT_EQ(look.sampling.repeatU, c.along) << c.what;
+    EXPECT_EQ(look.sampling.repeatV, c.across) << c.what;
+    EXPECT_EQ(look.mixesTexels(), c.mixes) << c.what;
+  }
+}
+
 TEST(Look, filtersNeverBrighten) {
   for (const float grey : {0.0f, 0.5f, 1.0f, 1.5f, 3.0f})
     for (const float opacity : {0.25f, 1.0f}) {
