@@ -121,7 +121,7 @@ TEST(Texture, DrawingsTakeTheColoursOfTheirFace) {
     drawing.width = drawing.height = drawing.storageWidth = drawing.storageHeight = drawing.levelCount = 1;
     drawing.bytesPerTexel = c.bytes, drawing.levels[0] = reinterpret_cast<uint8_t*>(&texel);
     drawing.colorBlock = c.colours;
-    const SampledTexture sampled(drawing);
+    const SampledTexture sampled(drawing, {});
     KelvorDrawState state;
     state.texture = &sampled, state.textureAlpha = true;
     const float stq[] = {0.5f, 0.5f, 1};
