@@ -248,10 +248,10 @@ void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   mergeParts(visible_, (joined ? 1 : -1) * tolerance / std::max(double(length(q - p)), tolerance));
 }
 
-void ClipPath::findInClip(size_t a, size_t b) {
+// Also outside the view, where a line keeps its joints.
+std::span<const std::pair<double, double>> ClipPath::sharesInClip(const Vec3f& p, const Vec3f& q) {
   visible_.clear();
-  if (!points_.isDrawable(a) || !points_.isDrawable(b)) return;
-  const Vec3f &p = points_.positions[a], &q = points_.positions[b];
+  if (!PointSet::isDrawable(p) || !PointSet::isDrawable(q)) return {};
   const double tolerance = halfPixel(context_, std::max(p.z, q.z));
   const double gap = tolerance / std::max(double(length(q - p)), tolerance);
   const CompiledClip& clip = region_.clip;
@@ -273,6 +273,7 @@ void ClipPath::findInClip(size_t a, size_t b) {
       }
     visible_.erase(visible_.begin(), visible_.begin() + ptrdiff_t(before));
   }
+  return visible_;
 }
 
 void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
@@ -307,7 +308,10 @@ void ClipPath::addPolyline(bool unseen) {
       goesOn = end == 1;
       runs_.back().toEnd = goesOn && i + 2 == points_.count;
     };
-    unseen ? findInClip(i, i + 1) : findVisible(i, i + 1, true);
+    if (unseen)
+      sharesInClip(points_.positions[i], points_.positions[i + 1]);
+    else
+      findVisible(i, i + 1, true);
     const bool whole = unseen && points_.isDrawable(i) && points_.isDrawable(i + 1);
     double last = 0;
     for (const auto& [begin, end] : visible_) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -30,6 +31,8 @@ class ClipPath {
   bool keepsWholes = false;
   // The loaded points as one string go to runs of consecutive vertices instead, also what is cut off when `unseen`.
   void addPolyline(bool unseen);
+  // The shares of a segment that lie in the clip, in order. Until the next call.
+  std::span<const std::pair<double, double>> sharesInClip(const Vec3f& a, const Vec3f& b);
 
   struct Run {
     size_t first, count;
@@ -84,8 +87,6 @@ class ClipPath {
   void visitPieces(bool face, FloatBox box, F f) const;
   // Parts that touch become one when `joined`.
   void findVisible(size_t a, size_t b, bool joined);
-  // The same outside the view too, where a line keeps its joints.
-  void findInClip(size_t a, size_t b);
   bool cut(int32_t number, const ClipPlane& plane);
   bool cutsElement(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;

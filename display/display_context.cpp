@@ -130,10 +130,15 @@ bool DisplayContext::prepare() {
   }
   if (!region.isSet()) setupViewVolume();
   work_->path.begin();
-  constexpr size_t mostPoints = 20000;  // beyond that edges are not joined
-  const bool styled = context_.lineStyle || context_.renderState->edge.style;
-  work_->path.keepsWholes = styled && runsPatternsOn() && points.count <= mostPoints && !points.colours;
+  work_->path.keepsWholes = hasPatternedEdges();
   return true;
+}
+
+bool DisplayContext::hasPatternedEdges() const {
+  constexpr size_t mostPoints = 20000;  // beyond that edges are not joined
+  const PointSet& points = work_->points;
+  return (context_.lineStyle || context_.renderState->edge.style) && runsPatternsOn() && points.count <= mostPoints &&
+         !points.colours;
 }
 
 // The pattern of a dashed line runs on over what is cut off.
@@ -284,7 +289,8 @@ void DisplayContext::drawTessellation(bool edges, bool fill, bool contours, cons
   work_->points.loadLists(context_, lists);
   if (!prepare()) return;
   ClipPath& path = work_->path;
-  if (edges)
+  const bool apart = hasPatternedEdges();
+  if (edges && !apart)
     forEachNode(lists.segments, lists.segmentCount, [&](const TessSegment& s) {
       if (s.vertex[0] != s.vertex[1])
         path.addSegment(s.vertex[0]->sequence, s.vertex[1]->sequence, TriFaceGroup::Pairs);
@@ -303,7 +309,7 @@ void DisplayContext::drawTessellation(bool edges, bool fill, bool contours, cons
       face(q.vertex[2], q.vertex[3], q.vertex[0]);
     });
   }
-  flush(edges, fill, MeshView::Smooth);
+  flush(edges, fill, MeshView::Smooth | (apart ? MeshView::Severed : 0u));
 }
 
 void DisplayContext::generateRing(bool first, const Ring& ring, const Ring* normals, std::optional<float> v) {
@@ -314,8 +320,14 @@ void DisplayContext::generateMatchedRing(const Ring& ring, float v) { work_->rin
 void DisplayContext::drawRingRows(bool edges, bool fill, bool rims) {
   work_->rings.load(context_, work_->points);
   if (!prepare()) return;
-  work_->rings.addRows(work_->path, work_->points, rims, drawsCutEdges(edges));
-  flush(edges, fill, MeshView::Smooth);
+  const bool apart = hasPatternedEdges();
+  work_->rings.addRows(work_->path, work_->points, rims && !apart, drawsCutEdges(edges));
+  flush(edges, fill, MeshView::Smooth | (apart ? MeshView::Severed : 0u));
+}
+
+void DisplayContext::drawPatternedEdges(FunctionRef<void()> draw) {
+  const auto left = [this](const Vec3f& a, const Vec3f& b) { return work_->path.sharesInClip(a, b); };
+  if (hasPatternedEdges()) context_.fx->drawCutLines(left, draw);
 }
 
 void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2) {

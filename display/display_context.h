@@ -87,6 +87,10 @@ class DisplayContext {
   void drawRingRows(bool edges, bool fill, bool rims = false);
   void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
 
+  // After rows or a tessellation: `draw` hands the effects layer the whole solid or surface. Where its edges have
+  // patterns they are drawn here, so that these stay in their place when the clip cuts them.
+  void drawPatternedEdges(FunctionRef<void()> draw);
+
   // Calls visit(planes) for each part of what the clip leaves visible that a box in view coordinates meets: it lies
   // inside all of them. The parts do not overlap.
   void forEachVisible(const FloatBox& box, FunctionRef<void(std::span<const ClipPlane* const>)> visit);
@@ -103,6 +107,7 @@ class DisplayContext {
   void locateSome(bool edges, bool fill);
   void flush(bool edges, bool fill, uint32_t meshFlags = 0);
   bool runsPatternsOn() const;
+  bool hasPatternedEdges() const;
   bool drawsCutEdges(bool edges) const;
 
   RDDrawContext& context_;

@@ -32,6 +32,7 @@ class PointSet {
   float modelTolerance = 0;  // a millionth of the box's diagonal
 
   // Points that are not finite, or break a line string, are part of no primitive.
+  static bool isDrawable(const Vec3f& p);
   bool isDrawable(size_t i) const { return i < count && (allDrawable_ || isDrawable(positions[i])); }
 
   void clear();
@@ -45,7 +46,6 @@ class PointSet {
   void measure(const RDDrawContext& context);
 
  private:
-  static bool isDrawable(const Vec3f& p);
   Vec3f* room(size_t n);
 
   bool allDrawable_ = false;

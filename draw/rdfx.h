@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -92,6 +93,7 @@ struct MeshView {
     MarkedPairs = 2,  // pair groups may be TriFaceGroup::Disabled
     Smooth = 4,       // fine faces with the normals of a smooth surface, through which its contour runs
     Stored = 8,       // positions, normals and indices stay until all that waits was painted
+    Severed = 16,     // a clip has cut it: its contours are drawn with drawCutLines
   };
 
   bool edges = true, faces = true;  // what to draw
@@ -194,6 +196,10 @@ class RDFX {
   virtual std::vector<CoveredPicture> sendCoveredFills() { return {}; }
   // What `draw` draws goes nowhere else: the corners of its faces are added, as triangles in view coordinates.
   virtual void collectFaces(std::vector<Vec3f>& /*triangles*/, FunctionRef<void()> /*draw*/) {}
+  // Of what `draw` draws only the lines are seen, and of each segment the shares of its length that `left` tells, in
+  // order. Patterns run on over the rest.
+  using SharesLeft = FunctionRef<std::span<const std::pair<double, double>>(const Vec3f& a, const Vec3f& b)>;
+  virtual void drawCutLines(SharesLeft /*left*/, FunctionRef<void()> /*draw*/) {}
   // Collects open line strings while on, and draws them joined when turned off.
   virtual void setDeferPolygons(bool on) = 0;
 

@@ -76,6 +76,7 @@ class RDFXImp final : public RDFX {
     return pictures;
   }
   void collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) override;
+  void drawCutLines(SharesLeft left, FunctionRef<void()> draw) override;
   void setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
@@ -164,6 +165,9 @@ class RDFXImp final : public RDFX {
   void orderSegments(LineSet& set);
   bool joinsSegments(const LineSet& set) const;
   void paintCutLines(const LineSet& set);
+  void paintPartsLeft(const LineSet& set);
+  void paintPartsLeft(std::span<const Vec3f> string, bool closed, uint32_t flags);
+  void paintCutLine(size_t count, bool closed, uint32_t flags);
   void findFaceSilhouettes(const FaceSet& set);
   void drawLists(TessLists lists);
 
@@ -175,6 +179,7 @@ class RDFXImp final : public RDFX {
   void dropFacesBehind(const MeshSet& set);
   void findSilhouettes(const MeshSet& set);
   bool showsEdge(bool seen) const;
+  bool isPatterned(const MeshSet& set) const;
   void collectEdges(const MeshSet& set, bool findsContour);
   void findFacings(const MeshSet& set);
   void findSeenEdges(const MeshSet& set);
@@ -214,6 +219,7 @@ class RDFXImp final : public RDFX {
   // Scratch, one for each use.
   LineChains chains_;
   CutLine cutLine_;
+  const SharesLeft* left_ = nullptr;  // of the lines that are drawn
   std::vector<SeenPart> seenParts_;
   std::vector<Vec3f> segmentPoints_, linePoints_, stripPoints_, flatPoints_, facePoints_, meshPoints_, meshNormals_,
       edgePoints_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;

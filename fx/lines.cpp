@@ -183,11 +183,12 @@ void RDFXImp::paintLines(const LineSet& set) {
   const HiddenStyle hidden(*context_,
                            paints() && !blendPass() && (view().edge.ownColour || (drawsEdges() && !options.lineState)));
   if (set.wholes) return paintCutLines(set);
-  if (!joinsSegments(set)) return sink_->lines(set);
+  if (!joinsSegments(set)) return left_ ? paintPartsLeft(set) : sink_->lines(set);
   segmentPoints_.clear();
   const Vec3f* p = set.points.float3();
   forEachSegment(set, [&](size_t i, size_t j) { segmentPoints_.insert(segmentPoints_.end(), {p[i], p[j]}); });
   const auto draw = [&](size_t count, const Vec3f* points, bool closed) {
+    if (left_) return paintPartsLeft({points, count}, closed, set.flags);
     const uint32_t alone = wireframe() ? uint32_t(LineFlag::Smooth) : set.flags & LineFlag::ScaledPattern;
     sink_->lines({closed      ? uint32_t(LineFlag::SmoothOutline)
                   : count > 2 ? uint32_t(LineFlag::Smooth)
@@ -210,7 +211,6 @@ void RDFXImp::paintCutLines(const LineSet& set) {
   }
   if (seenParts_.empty()) return;
   std::ranges::sort(seenParts_, {}, [](const SeenPart& part) { return std::pair(part.segment, part.start); });
-  const uint32_t anchored = set.flags & LineFlag::ScaledPattern;
   chains_.draw(segmentPoints_.size(), segmentPoints_.data(), LineChains::Crossings::End,
                [&](size_t count, const Vec3f* points, bool closed) {
                  cutLine_.begin(points[0]);
@@ -219,12 +219,45 @@ void RDFXImp::paintCutLines(const LineSet& set) {
                    const auto parts = std::ranges::equal_range(seenParts_, start / 2, {}, &SeenPart::segment);
                    cutLine_.add(parts, start % 2, points[i + 1]);
                  }
-                 const bool alone = count == 2 && !wireframe();
-                 cutLine_.draw(closed, [&](uint32_t flags, std::span<const Vec3f> part) {
-                   if (!alone) return sink_->lines({flags, {part.size(), part.data()}});
-                   if (!(flags & LineFlag::Unseen)) sink_->lines({anchored, {part.size(), part.data()}});
-                 });
+                 paintCutLine(count, closed, set.flags);
                });
+}
+
+// Lines of which a clip leaves parts.
+void RDFXImp::paintPartsLeft(const LineSet& set) {
+  const Vec3f* const p = set.points.float3();
+  if (!set.indices && !(set.flags & LineFlag::Segments))
+    return paintPartsLeft({p, set.points.size()}, isClosed(set.flags), set.flags);
+  forEachSegment(set, [&](size_t i, size_t j) {
+    const Vec3f ends[] = {p[i], p[j]};
+    paintPartsLeft(ends, false, set.flags);
+  });
+}
+
+void RDFXImp::paintPartsLeft(std::span<const Vec3f> string, bool closed, uint32_t flags) {
+  cutLine_.begin(string[0]);
+  for (size_t i = 0; i + 1 < string.size(); ++i) {
+    const Vec3f &a = string[i], &b = string[i + 1];
+    const auto at = [&](double share) { return share == 0 ? a : share == 1 ? b : a + (b - a) * float(share); };
+    seenParts_.clear();
+    for (const auto& [begin, end] : (*left_)(a, b)) seenParts_.push_back({0, 0, {at(begin), at(end)}});
+    cutLine_.add(seenParts_, false, b);
+  }
+  paintCutLine(string.size(), closed, flags);
+}
+
+void RDFXImp::paintCutLine(size_t count, bool closed, uint32_t flags) {
+  const bool alone = count == 2 && !wireframe();
+  cutLine_.draw(closed, [&](uint32_t word, std::span<const Vec3f> part) {
+    if (!alone) return sink_->lines({word, {part.size(), part.data()}});
+    if (!(word & LineFlag::Unseen)) sink_->lines({flags & LineFlag::ScaledPattern, {part.size(), part.data()}});
+  });
+}
+
+void RDFXImp::drawCutLines(SharesLeft left, FunctionRef<void()> draw) {
+  const Restore shares(left_, &left);
+  const Restore fill(options.fillFaces, false);
+  draw();
 }
 
 // Whether it shows where segments meet. Readers of an export want whole lines.

@@ -52,7 +52,7 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
   const AtExit end([&] {
     if (!more) helper_.dropEdges();
   });
-  const bool finds = set.normals && (options.extractEdges || (findsContours() && edges));
+  const bool finds = set.normals && !set.severed && (options.extractEdges || (findsContours() && edges));
   options.extractEdges = false;
   const bool fills = faces && options.fillFaces, shades = !view().wireframeDisplay && (paints() || exports());
   // Other edges are lines that the set draws itself.
@@ -141,6 +141,11 @@ void RDFXImp::findSilhouettes(const MeshSet& set) {
 // An edge that the set itself hides is needed only where a view shows hidden ones.
 bool RDFXImp::showsEdge(bool seen) const { return seen || ((paints() || exports()) && view().edge.hiddenWidth); }
 
+// Whether dashes go along its edges. They go round no corner at which more edges meet, seen or not.
+bool RDFXImp::isPatterned(const MeshSet& set) const {
+  return paints() && (context_->lineStyle || view().edge.style) && !set.colours;
+}
+
 // How far each face of a mesh turns to the eye, by its number in the tables.
 void RDFXImp::findFacings(const MeshSet& set) {
   const Vec3f* p = set.points;
@@ -159,7 +164,7 @@ void RDFXImp::findFacings(const MeshSet& set) {
 void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes) {
   const TriFaceAdjacency& tables = *set.adjacency;
   const bool perspective = view().def.perspective;
-  const bool patterned = paints() && view().edge.style && !set.colours;
+  const bool patterned = isPatterned(set);
   findFacings(set);
   const auto add = [&](const MeshEdge& edge, bool always) {
     const size_t a = edge.firstVertex, b = edge.secondVertex;
@@ -168,7 +173,7 @@ void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes
     if (!always && !(second ? first && isSilhouette(f, g) : isSeenEdgeOn(set, a, b, perspective))) return;
     if (showsEdge(outward_ == 0 || f * outward_ > 0 || g * outward_ > 0))
       helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b));
-    else if (patterned)  // dashes go round no corner at which it meets others
+    else if (patterned)
       helper_.addEdge(set.points[a], set.points[a], {}, {&set.points[a], &set.points[b]});
   };
   if (edges)
@@ -195,7 +200,7 @@ void RDFXImp::findSeenEdges(const MeshSet& set) {
 
 // The edges of the set itself. Round a cap that turns away from the eye only the contour is seen, if that is found.
 void RDFXImp::collectEdges(const MeshSet& set, bool findsContour) {
-  const bool perspective = view().def.perspective, hides = findsContour && isSolid(set, view());
+  const bool perspective = view().def.perspective, hides = findsContour && !isPatterned(set) && isSolid(set, view());
   const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
   const bool solid = options.solid && exports() && !view().edge.hiddenWidth;
   if (solid) findSeenEdges(set);

@@ -21,9 +21,9 @@ struct MeshSet {
 
   size_t vertexCount = 0;
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
-  bool flat = false;    // in one plane
-  bool closed = false;  // its faces have an inside
-  bool smooth = false;  // fine faces with the normals of a smooth surface, through which its contour runs
+  bool severed = false;  // by a clip: its contours are drawn apart
+  bool closed = false;   // its faces have an inside
+  bool smooth = false;   // fine faces with the normals of a smooth surface, through which its contour runs
 
   // Of a mesh that knows its edges: these stand for those of forEachEdge. Seams may be left out.
   const TriFaceAdjacency* adjacency = nullptr;

@@ -88,7 +88,8 @@ void RDFXImp::mesh(const MeshView& mesh) {
     options.transformPoints = false;
 
     // Between faces that are not filled themselves the marked pairs are seams, else they are all that shows.
-    const bool finds = normals && (options.extractEdges || (findsContours() && mesh.edges));
+    const bool severed = mesh.flags & MeshView::Severed;
+    const bool finds = normals && !severed && (options.extractEdges || (findsContours() && mesh.edges));
     const bool marks = mesh.flags & MeshView::MarkedPairs;
     const bool skipsMarked = marks && (!mesh.faces || (!options.fillFaces && (finds || !options.extractEdges)));
     const bool fills = mesh.faces && options.fillFaces;
@@ -148,7 +149,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
                  .points = points,
                  .normals = normals,
                  .colours = mesh.colours,
-                 .flat = flat,
+                 .severed = severed,
                  .closed = mesh.adjacency && mesh.adjacency->closed,
                  .smooth = (mesh.flags & MeshView::Smooth) != 0,
                  .adjacency = mesh.adjacency,

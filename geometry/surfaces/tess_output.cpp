@@ -17,11 +17,11 @@ TessOutput::TessOutput(RDDrawContext& context, VertexArena& memory, const Surfac
 
 void TessOutput::handOn(TessLists lists) const {
   if (!parts_.edges) lists.segments = nullptr, lists.segmentCount = 0;
-  if (context_.displayContext->clipPathMode())
-    context_.displayContext->drawTessellation(parts_.edges, parts_.faces || parts_.hiddenEdges, parts_.hiddenEdges,
-                                              lists);
-  else
-    context_.fx->surface(lists);
+  DisplayContext& display = *context_.displayContext;
+  const auto drawWhole = [&] { context_.fx->surface(lists); };
+  if (!display.clipPathMode()) return drawWhole();
+  display.drawTessellation(parts_.edges, parts_.faces || parts_.hiddenEdges, parts_.hiddenEdges, lists);
+  display.drawPatternedEdges(drawWhole);
 }
 
 void TessOutput::send() {

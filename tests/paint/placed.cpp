@@ -94,11 +94,17 @@ TEST(Placed, NothingChangesBesideASection) {
          rd_addCone(e, right, back, middle, high, 40, 25, 1);
        },
        true},
+      {"contours", patterned,
+       [](RDElement* e) {
+         const double ends[] = {20, 5, 0, 75, 85, 0}, across[] = {0.8, -0.55, 0};
+         rd_addCone(e, across, up, ends, ends + 3, 15, 20, 1);
+       },
+       true},
   };
   const Definition whole{{{0, 0, 1, 0}}}, cut{{{0, 0, 1, 0}, {-1, 0, 0, -70}}};
   for (const auto& thing : things) {
     Scene scene(160, 240);
-    thing.edges ? rd_viewWireframe(scene.view, 0, 0) : rd_viewSmooth(scene.view, 0, 4 | 8);
+    thing.edges ? rd_viewWireframe(scene.view, 0, 1) : rd_viewSmooth(scene.view, 0, 4 | 8);
     rd_setViewAttributes(scene.view, rd_getViewAttributes(scene.view) | ViewBit::NoCutEdges);
     RDElement* const e = scene.element(thing.symbology, thing.add);
     const auto paint = [&](const Definition& section) {

@@ -101,7 +101,7 @@ void SolidPass::drawRims(const Ring& first, const Ring& last) const {
 
 // The rings are loaded.
 void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex,
-                            bool closed) const {
+                            bool closed, FunctionRef<void()> drawWhole) const {
   DisplayContext& display = *context_.displayContext;
   const bool fill = parts.faces || parts.hiddenEdges;
   const Vec3f inward = last.centre - first.centre;
@@ -109,6 +109,7 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
   if (surface.caps[1]) display.drawDisc(surface.edges, fill, lastIndex, last.a, capAcross(last, -inward));
   // With the rims, which meet the contours here.
   display.drawRingRows(surface.edges, fill, surface.edges && !closed);
+  display.drawPatternedEdges(drawWhole);
 }
 
 void SolidPass::draw(ConeSet cone) const {
@@ -117,10 +118,10 @@ void SolidPass::draw(ConeSet cone) const {
   // Its silhouettes run straight from one ring to the other, so both have their points at the same angles.
   size_t &first = cone.rings[0].segments, &last = cone.rings[1].segments;
   if (parts.hiddenEdges && first && last) first = last = std::max(first, last);
-  if (!context_.displayContext->clipPathMode()) {
-    if (parts.needsFaces()) return context_.fx->cone(cone);
-    return drawRims(cone.rings[0], cone.rings[1]);
-  }
+  const auto drawWhole = [&] {
+    parts.faces || parts.hiddenEdges ? context_.fx->cone(cone) : drawRims(cone.rings[0], cone.rings[1]);
+  };
+  if (!context_.displayContext->clipPathMode()) return drawWhole();
   if (cone.rings[0].segments < cone.rings[1].segments) {
     std::swap(cone.rings[0], cone.rings[1]);
     std::swap(cone.caps[0], cone.caps[1]);
@@ -130,7 +131,7 @@ void SolidPass::draw(ConeSet cone) const {
   const auto v = [&](size_t ring) { return textured ? std::optional(cone.v[ring]) : std::nullopt; };
   display.generateRing(true, cone.rings[0], cone.normals, v(0));
   display.generateMatchedRing(cone.rings[1], cone.v[1]);
-  drawClipped(cone, cone.rings[0], cone.rings[1], 1, false);
+  drawClipped(cone, cone.rings[0], cone.rings[1], 1, false, drawWhole);
 }
 
 void SolidPass::draw(RingStack stack) const {
@@ -139,14 +140,16 @@ void SolidPass::draw(RingStack stack) const {
   prepare(stack);
   if (!shaped) stack.normals = nullptr;
   const Ring &first = stack.rings.front(), &last = stack.rings.back();
-  if (!context_.displayContext->clipPathMode()) {
-    if (parts.needsFaces()) return context_.fx->ringStack(stack);
-    if (!stack.closed) drawRims(first, last);
-    return;
-  }
+  const auto drawWhole = [&] {
+    if (parts.faces || parts.hiddenEdges)
+      context_.fx->ringStack(stack);
+    else if (!stack.closed)
+      drawRims(first, last);
+  };
+  if (!context_.displayContext->clipPathMode()) return drawWhole();
   DisplayContext& display = *context_.displayContext;
   for (size_t i = 0; i < stack.rings.size(); ++i)
     display.generateRing(i == 0, stack.rings[i], stack.normals ? stack.normals + i : nullptr,
                          textured ? std::optional(stack.v + float(i) * stack.vStep) : std::nullopt);
-  drawClipped(stack, first, last, stack.rings.size() - 1, stack.closed);
+  drawClipped(stack, first, last, stack.rings.size() - 1, stack.closed, drawWhole);
 }

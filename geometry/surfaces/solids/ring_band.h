@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 
+#include "base/function_ref.h"
 #include "base/vec.h"
 #include "draw/rdfx.h"
 #include "geometry/surfaces/surface_pass.h"
@@ -53,8 +54,8 @@ class SolidPass {
  private:
   void prepare(RingSurface& surface) const;
   void drawRims(const Ring& first, const Ring& last) const;
-  void drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex,
-                   bool closed) const;
+  void drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex, bool closed,
+                   FunctionRef<void()> drawWhole) const;
 
   RDDrawContext& context_;
 };
