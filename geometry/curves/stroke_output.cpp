@@ -28,6 +28,7 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     if (pieceOf(context) == Piece::Glass && context.fx->keepsFills()) paths_ = false;  // waits for what shows through
   }
   context.fx->setLineState(true);
+  context.fx->setNormalsOut(true);  // they look to the eye, wherever the line lies
   context.fx->setTransformPoints(false);
   context.fx->setTexture(style.texture);
   if (isSoft_) soft_.emplace(context_, memory_->blocks());
@@ -35,6 +36,7 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
 
 StrokeOutput::~StrokeOutput() {
   context_.fx->setTexture(nullptr);
+  context_.fx->setNormalsOut(false);
   context_.fx->setLineState(false);
 }
 

@@ -201,3 +201,19 @@ TEST(Placed, DashesRoundABallStayWhereverItTurns) {
     EXPECT_LT(moved, 40u) << (transform == mirror);
   }
 }
+
+TEST(Placed, DashesFaceTheEyeWhereTheyAreFound) {
+  const double mirror[] = {-1, 0, 0, 100, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, at[] = {50, 50};
+  for (const double* transform : {static_cast<const double*>(nullptr), mirror}) {
+    Scene scene(100, 100);
+    rd_viewWireframe(scene.view, 0, 0), rd_defineRootTransform(scene.view, transform);
+    RDElement* const e = scene.element(dashed(true), [](RDElement* line) {
+      const double ends[] = {10, 50, 0, 90, 50, 0};
+      rd_addLineStrip(line, 2, ends);
+    });
+    rd_assignElementToView(scene.view, e, 0), scene.paint();
+    double hit[3], normal[3] = {};
+    EXPECT_EQ(rdi_locateSurface(scene.view, e, at, 20, 1, hit, normal, nullptr), 1);
+    EXPECT_LT(normal[2], -0.9) << (transform == mirror);  // y goes down, z away from the eye
+  }
+}

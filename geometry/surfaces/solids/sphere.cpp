@@ -8,6 +8,7 @@
 #include "base/arcs.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
+#include "draw/project.h"
 #include "geometry/curves/curve_chain.h"
 #include "geometry/surfaces/solids/near_part.h"
 #include "geometry/surfaces/solids/ring_band.h"
@@ -83,6 +84,9 @@ void Sphere::draw(RDDrawContext& context) {
     drawPatches(context);
 }
 
+// So that dashes go round a mirrored sphere as round any other.
+Vec3f Sphere::unmirroredY(const RDDrawContext& context) const { return isMirrored(context) ? -equatorY : equatorY; }
+
 // The circles that stand for it in wireframe display. Returns whether they are all of it.
 bool Sphere::drawOutline(RDDrawContext& context) const {
   const float sweep = std::fabs(sweepAngle);
@@ -91,7 +95,8 @@ bool Sphere::drawOutline(RDDrawContext& context) const {
   if (!whole && !((fromPole || isNear(startAngle, pi / 2)) && isNear(sweep, pi / 2))) return false;
   const bool drawn = surfacePass(context).edges;
   if (drawn)
-    for (const Vec3f& side : {equatorX, equatorY}) drawArc(context, centre, side, pole, 2 * startAngle, 2 * sweepAngle);
+    for (const Vec3f& side : {equatorX, unmirroredY(context)})
+      drawArc(context, centre, side, pole, 2 * startAngle, 2 * sweepAngle);
 
   const float radius = length(equatorX);
   const bool round = context.placement.orthonormal && std::fabs(length(pole) - radius) < 2e-5f * radius &&
@@ -123,7 +128,8 @@ void Sphere::drawRings(RDDrawContext& context, float pixels) const {
   const SolidPass pass(context);
   if (!pass.parts.any()) return;
   const Placement& placement = context.placement;
-  const Vec3f x = placement.rotation * equatorX, y = placement.rotation * equatorY, z = placement.rotation * pole;
+  const Vec3f x = placement.rotation * equatorX, y = placement.rotation * unmirroredY(context),
+              z = placement.rotation * pole;
   const Vec3f middle = placement.toView(centre);
   Vec3d normal[] = {cross(to<double>(y), to<double>(z)), cross(to<double>(z), to<double>(x)),
                     cross(to<double>(x), to<double>(y))};

@@ -14,6 +14,7 @@ struct Sphere : RDGeom {
   void releaseStorage(GenericPool& pool) override;
 
  private:
+  Vec3f unmirroredY(const RDDrawContext& context) const;
   bool drawOutline(RDDrawContext& context) const;
   void drawRings(RDDrawContext& context, float pixels) const;
   void drawPatches(RDDrawContext& context) const;
