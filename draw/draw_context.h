@@ -50,6 +50,7 @@ struct Placement {
   Mat3d rotationD;
   Mat3f normalMatrix;
   bool orthonormal = false;
+  Mat3d shape;  // stretches and shears like the rotation, without its size, turn or mirror
   float meanScale2 = 0, maxScale = 0, maxScaleXY = 0, minScale2 = 0;
   float lineScale = 1;  // of world widths beside all else: the lines of a character are as wide as the element's
 

@@ -14,6 +14,23 @@ namespace {
 
 constexpr uint32_t mostClipPlanes = 32;  // above that a clip can be cut out pixel by pixel
 
+// Leaves the first axis as it is, and the second in its plane. Where no volume is left there is no shape to tell.
+Mat3d shapeOf(const Mat3d& rotation) {
+  const Mat3d axes = transposed(rotation);
+  const double size = length(axes[0]);
+  Mat3d shape, turned;
+  for (size_t k = 0; k < 3; ++k) {
+    Vec3d rest = axes[k];
+    for (size_t i = 0; i < k; ++i) {
+      const double along = dot(turned[i], axes[k]);
+      shape[i][k] = along / size, rest -= turned[i] * along;
+    }
+    shape[k][k] = length(rest) / size, turned[k] = normalized(rest);
+    if (!(shape[k][k] > 1e-9)) return {};
+  }
+  return shape;
+}
+
 // Without a transform the world is the view's own.
 void place(Placement& placement, const ViewDefinition& def, const ClipTransform& transform, bool ownAxes) {
   const Mat3d axes = ownAxes ? transform.axes * def.rows : transform.axes;
@@ -35,6 +52,7 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
     // Normals keep their length only when rows are square to each other and equally long, as in a mirror.
     if (std::fabs(dot(normalized(r[i]), placement.normalMatrix[i])) < 0.99996f) placement.orthonormal = false;
   }
+  placement.shape = placement.orthonormal ? Mat3d() : shapeOf(placement.rotationD);
   placement.minScale2 = std::min({length2[0], length2[1], length2[2]});
   placement.meanScale2 = (length2[0] + length2[1] + length2[2]) / 3;
   placement.maxScaleXY = std::sqrt(std::max(length2[0], length2[1]));

@@ -89,7 +89,9 @@ void removeDegenerateTriangles(MeshTriangles& triangles) {
   triangles.resize(kept);
 }
 
-// The edges that neighbours share: of each corner the first earlier one whose edge joins the same points.
+// The edges that neighbours share: of each corner the first earlier one whose edge joins the same points, or NoCorner.
+constexpr uint32_t NoCorner = ~0u;
+using MeshNeighbours = std::pmr::vector<uint32_t>;
 MeshNeighbours findNeighbours(const MeshTriangles& triangles) {
   std::pmr::memory_resource* memory = triangles.get_allocator().resource();
   MeshNeighbours neighbours(triangles.size(), NoCorner, memory);
@@ -107,16 +109,24 @@ MeshNeighbours findNeighbours(const MeshTriangles& triangles) {
   return neighbours;
 }
 
-// Zero for a triangle whose corners lie on a line, as far as can be told.
 std::pmr::vector<Vec3f> findFaceNormals(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions,
                                         bool mirrored) {
   std::pmr::vector<Vec3f> normals(triangles.size() / 3, triangles.get_allocator().resource());
   for (size_t t = 0; t < normals.size(); ++t) {
     const auto at = [&](size_t k) { return positions[triangles[3 * t + k].position]; };
-    const Vec3d a = at(1) - at(0), b = at(2) - at(1), normal = mirrored ? cross(b, a) : cross(a, b);
-    if (length(normal) > 1e-9 * std::max(dot(a, a), dot(b, b))) normals[t] = to<float>(normalized(normal));
+    const Vec3d a = at(1) - at(0), b = at(2) - at(1);
+    normals[t] = mirrored ? faceNormal(b, a) : faceNormal(a, b);
   }
   return normals;
+}
+
+std::pmr::vector<Vec3d> addSmoothNormals(MeshTriangles& triangles, const std::pmr::vector<Vec3f>& faceNormals,
+                                         size_t positionCount, float smoothCosine) {
+  std::pmr::vector<uint32_t> places(triangles.size(), triangles.get_allocator());
+  for (size_t c = 0; c < places.size(); ++c) places[c] = triangles[c].position;
+  SmoothNormals normals = generateSmoothNormals(places, positionCount, faceNormals, smoothCosine);
+  for (size_t c = 0; c < places.size(); ++c) triangles[c].normal = normals.ofCorners[c];
+  return std::move(normals.values);
 }
 
 // Draws each edge once, and tells which lie between faces that meet smoothly. Returns the flags of the mesh.
@@ -171,14 +181,8 @@ struct MergedArrays {
 
 // Small meshes are one batch, others one for each part that lies together.
 void addBatches(TriFaceBuilder& builder, const MeshTriangles& triangles, MergedArrays& arrays) {
-  const auto add = [&](uint32_t first) {
-    const MeshCorner* c = &triangles[first];
-    const uint16_t v[] = {builder.vertex(c[0]), builder.vertex(c[1]), builder.vertex(c[2])};
-    builder.triangle(v[0], v[1], v[2]);
-    for (size_t k = 0; k < 3; ++k) builder.edge(v[k], v[(k + 1) % 3], c[k].edge);
-  };
   if (triangles.size() < batchLimits::vertices) {
-    for (uint32_t first = 0; first < triangles.size(); first += 3) add(first);
+    for (uint32_t first = 0; first < triangles.size(); first += 3) builder.triangle(&triangles[first]);
     return;
   }
   const MeshParts parts = splitMesh(triangles, arrays.positions, batchLimits::vertices);
@@ -188,7 +192,7 @@ void addBatches(TriFaceBuilder& builder, const MeshTriangles& triangles, MergedA
     for (uint32_t t = first; t != PartTriangle::None; t = parts.triangles[t].next) {
       const auto& [corners, middle, next] = parts.triangles[t];
       if (middle == PartTriangle::None) {
-        add(corners[0]);
+        builder.triangle(&triangles[corners[0]]);
         continue;
       }
       const MeshCorner &from = triangles[corners[0]], &to = triangles[corners[1]];
@@ -226,9 +230,8 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
   const auto neighbours = findNeighbours(triangles);
   const auto plane = std::ranges::find_if(faceNormals, [](const Vec3f& n) { return n != Vec3f(); });
   const bool flat = plane == faceNormals.end() || isFlat<double>(positions, arrays.normals, to<double>(*plane));
-  if (!input.normals)
-    arrays.normals =
-        generateSmoothNormals(triangles, faceNormals, neighbours, positions.size(), element.cache->smoothCosine);
+  const float smoothCosine = element.cache->smoothCosine;
+  if (!input.normals) arrays.normals = addSmoothNormals(triangles, faceNormals, positions.size(), smoothCosine);
   const uint32_t flags = classifyEdges(triangles, faceNormals, neighbours, flat) | TriFace::TextureRange |
                          TriFace::EdgesLater | (mirrored ? TriFace::Mirrored : 0u);
   arrays.texCoords = mergeEqual(triangles, &MeshVertex::texture, input.texCoords);
@@ -236,5 +239,7 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
 
   TriFaceBuilder builder(memory, triangles.size() / 3);
   addBatches(builder, triangles, arrays);
-  return builder.finish(element, arrays.view(), flags);
+  TriFace* const mesh = builder.finish(element, arrays.view(), flags);
+  if (mesh && !input.normals) mesh->smoothCosine = smoothCosine;
+  return mesh;
 }

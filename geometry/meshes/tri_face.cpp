@@ -5,13 +5,14 @@
 #include "base/restore.h"
 #include "base/settle.h"
 #include "display/display_context.h"
-#include "displaylist/element.h"
+#include "displaylist/cache.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "geometry/meshes/adjacency.h"
 #include "geometry/meshes/mesh_triangles.h"
 #include "geometry/meshes/shared_edges.h"
+#include "geometry/meshes/stretched_mesh.h"
 #include "geometry/meshes/unfolded.h"
 #include "geometry/surfaces/surface_pass.h"
 #include "paint/ranges.h"
@@ -71,6 +72,8 @@ void TriFace::draw(RDDrawContext& context) {
     fx.setTransformPoints(true);
     return draw(true, true, nullptr, nullptr);
   }
+  if (context.shadowPass != ShadowPass::Volume)  // shadows need no normals
+    if (TriFace& seen = asPlaced(*this, context.placement); &seen != this) return seen.draw(context);
   const SurfaceParts p = decide(context, flags);
   if (!p.edges && !p.faces && !(p.hiddenEdges && !(wireframe && flags & Flat))) return;
 
@@ -109,7 +112,7 @@ void TriFace::gatherEdges() {
   if (!(flags & EdgesLater)) return;
   try {
     BuildMemory memory;
-    buildAdjacency(*this, *home, &memory, {.openEdges = !(flags & NoHiddenEdgePass)});
+    buildAdjacency(*this, home->geometryPool, &memory, {.openEdges = !(flags & NoHiddenEdgePass)});
     flags &= ~uint32_t(EdgesLater);
   } catch (const std::bad_alloc&) {}
 }
@@ -123,6 +126,7 @@ void TriFace::releaseStorage(GenericPool& pool) {
 
 void TriFace::releaseArrays(GenericPool& pool) {
   settle();  // draws may wait for them
+  releaseStretched(*this);
   pool.free(positions);
   if (vertexCount <= smallMesh) pool.freeAlike(normals);
   if (groupCount) pool.free(groups[0].indices);
@@ -138,7 +142,7 @@ const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
   auto& [at, texelScale, offset, scale, whole] = *texCoords;
   if (!worldSize || !(flags & TextureRange)) return at;
   if (!whole) {
-    whole = home->array<Vec2f>(vertexCount);
+    whole = home->geometryPool.array<Vec2f>(vertexCount);
     for (uint32_t i = 0; i < vertexCount; ++i) {
       const Vec2f d = at[i] - offset;
       whole[i] = {d.x * scale.x, d.y * scale.y};

@@ -15,6 +15,8 @@ struct MeshTexCoords {
   Vec2f* whole = nullptr;  // these, from the first use by a world-size mapping on
 };
 
+struct StretchedMesh;
+
 struct TriFace : RDGeom {
   enum Flag : uint32_t {
     NoHiddenEdgePass = 0x1,
@@ -39,7 +41,9 @@ struct TriFace : RDGeom {
   const Vec3f* box = nullptr;          // two corners, around the positions of a large mesh
   MeshTexCoords* texCoords = nullptr;  // or null
   TextureRecord* texture = nullptr;    // lies on the faces instead of the element's own, or null
-  GenericPool* home = nullptr;         // for what is made later
+  Cache* home = nullptr;               // for what is made later
+  float smoothCosine = 2;              // of the largest angle that it smooths across; above 1 with the host's normals
+  StretchedMesh* stretched = nullptr;  // what it looked like last where views stretch it
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }

@@ -26,6 +26,12 @@ uint16_t TriFaceBuilder::vertex(const MeshVertex& v) {
   return uint16_t(number);
 }
 
+void TriFaceBuilder::triangle(const MeshCorner* c) {
+  const uint16_t v[] = {vertex(c[0]), vertex(c[1]), vertex(c[2])};
+  triangle(v[0], v[1], v[2]);
+  for (size_t k = 0; k < 3; ++k) edge(v[k], v[(k + 1) % 3], c[k].edge);
+}
+
 void TriFaceBuilder::edge(uint16_t a, uint16_t b, MeshEdgeKind kind) {
   if (kind != MeshEdgeKind::Hidden) add(kind == MeshEdgeKind::Smooth ? smoothPairs : pairs, {a, b});
 }
@@ -63,7 +69,7 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   std::ranges::copy(indices_, indices);
   auto* groups = pool.array<TriFaceGroup>(groups_.size());
   TriFace& mesh = *element.add<TriFace>();  // mostly lies right before its groups: who draws it reads both
-  mesh.flags = flags, mesh.home = &pool, mesh.groups = groups;
+  mesh.flags = flags, mesh.home = element.cache, mesh.groups = groups;
   takeArrays(mesh, element, arrays);
   if (element.mirrors()) mesh.flags |= TriFace::Mirrored;
   for (TriFaceGroup group : groups_) {

@@ -19,6 +19,7 @@ class TriFaceBuilder {
   // The number of a vertex in the open batch, which takes up to 65,536 of them.
   uint16_t vertex(const MeshVertex& v);
   void triangle(uint16_t a, uint16_t b, uint16_t c) { add(triangles, {a, b, c}); }
+  void triangle(const MeshCorner* corners);  // with its edges
   void quad(uint16_t a, uint16_t b, uint16_t c, uint16_t d) { add(quads, {a, b, c, d}); }
   void edge(uint16_t a, uint16_t b, MeshEdgeKind kind = MeshEdgeKind::Visible);
   // How much the open batch holds.

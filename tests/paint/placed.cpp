@@ -55,6 +55,16 @@ void addTerrain(RDElement* e) {
   rd_addQuadMesh(e, 10, 100, points.data(), nullptr, nullptr);
 }
 
+Add roof(double x, double height) {
+  return [=](RDElement* e) {
+    double points[18];
+    for (int i = 0; i < 6; ++i)
+      points[3 * i] = std::abs(x - 5 - 45 * (i % 3)), points[3 * i + 1] = 10 + i / 3 * 80,
+                 points[3 * i + 2] = i % 3 == 1 ? height : 0;
+    rd_addQuadMesh(e, 3, 6, points, nullptr, nullptr);
+  };
+}
+
 }  // namespace
 
 TEST(Placed, NothingChangesBesideASection) {
@@ -125,19 +135,10 @@ TEST(Placed, NothingChangesBesideASection) {
   }
 }
 
-// A transform of the element does what a host does that moves the points.
+// A transform does what a host does that moves the points, wherever it stands.
 TEST(Placed, ElementsLookAsTheyDoWithPointsOfTheirOwn) {
   const double steep[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 8, 0, 0, 0, 0, 1},
                mirror[] = {-1, 0, 0, 100, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-  const auto roof = [](double x, double height) {
-    return [=](RDElement* e) {
-      double points[18];
-      for (int i = 0; i < 6; ++i)
-        points[3 * i] = std::abs(x - 5 - 45 * (i % 3)), points[3 * i + 1] = 10 + i / 3 * 80,
-                   points[3 * i + 2] = i % 3 == 1 ? height : 0;
-      rd_addQuadMesh(e, 3, 6, points, nullptr, nullptr);
-    };
-  };
   const auto ball = [](double x) {
     return [=](RDElement* e) {
       const double centre[] = {x, 50, 0};
@@ -161,19 +162,44 @@ TEST(Placed, ElementsLookAsTheyDoWithPointsOfTheirOwn) {
                 {"mirrored poster", textured(0), mirror, poster(90, -70), poster(10, 70)},
                 {"mirrored ball", textured(0x10), mirror, ball(45), ball(55)}};
   for (const auto& thing : things) {
-    Picture seen[2];
-    for (const bool placed : {false, true}) {
+    Picture own;
+    for (const char* const where : {"points", "element", "clip", "root"}) {
+      if (*where == 'c' && thing.symbology != plain) break;  // textures have their place before the clips
+      const auto transformAt = [&](const char* place) { return place == where ? thing.transform : nullptr; };
       Scene scene(100, 100);
       const float bright[] = {1, 1, 1};
       const double ahead[] = {1, 0, 1};
       rd_viewSmooth(scene.view, 0, 4 | 8), rd_addSolarLight(scene.view, bright, ahead);
-      RDElement* const e = rd_beginElement(scene.cache, 1, placed ? thing.transform : nullptr);
-      rd_setElemMatSymb(e, thing.symbology), (placed ? thing.given : thing.own)(e), rd_endElement(e);
+      rd_defineRootTransform(scene.view, transformAt("root"));
+      rd_defineTransClip(scene.view, 1, 0, transformAt("clip"), 0, nullptr), rd_pushTransClip(scene.view, 1);
+      RDElement* const e = rd_beginElement(scene.cache, 1, transformAt("element"));
+      const bool moved = transformAt("points");
+      rd_setElemMatSymb(e, thing.symbology), (moved ? thing.own : thing.given)(e), rd_endElement(e);
       rd_assignElementToView(scene.view, e, 0);
-      seen[placed] = scene.paint();
+      const Picture seen = scene.paint();
+      if (moved) own = seen;
+      EXPECT_GT(seen.pixels.size() - seen.count(seenWhite), 3000u) << thing.name;
+      EXPECT_LT(seen.differences(own, 8), 50u) << thing.name << ", placed by the " << where;
     }
-    EXPECT_GT(seen[0].pixels.size() - seen[0].count(seenWhite), 3000u) << thing.name;
-    EXPECT_LT(seen[0].differences(seen[1], 8), 50u) << thing.name;
+  }
+}
+
+TEST(Placed, ViewsShareARoofThatEachRaisesAsItLikes) {
+  const RDMatSymb* const plain = rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0);
+  const auto paint = [&](Scene& scene, RDElement* e, double height) {
+    const double raise[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, height, 0, 0, 0, 0, 1};
+    const float bright[] = {1, 1, 1};
+    const double ahead[] = {1, 0, 1};
+    rd_resetView(scene.view), rd_viewSmooth(scene.view, 0, 4 | 8), rd_addSolarLight(scene.view, bright, ahead);
+    rd_defineRootTransform(scene.view, raise), rd_assignElementToView(scene.view, e, 0);
+    return scene.paint();
+  };
+  Scene scene(100, 100);
+  RDElement* const shared = scene.element(plain, roof(0, 10));
+  for (const double height : {1, 2, 4, 6, 8, 10, 1, 8}) {
+    Scene other(100, 100);
+    const Picture own = paint(other, other.element(plain, roof(0, 10 * height)), 1);
+    EXPECT_LT(paint(scene, shared, height).differences(own, 4), 50u) << height;
   }
 }
 
