@@ -40,9 +40,18 @@ vec4 onLevel(vec2 uv, float level) {
   return recoloured ? mixedOnLevel(uv, int(level)) : known(textureLod(image, uv, level));
 }
 
+// How far the place on the image moves from half a pixel before to half a pixel behind. `even` changes evenly on the
+// screen: so it does not depend on which pixels the device takes together.
+vec2 across(vec3 even, vec3 change) {
+  const float square = even.z * even.z;
+  return (change.xy * even.z - even.xy * change.z) / max(square - change.z * change.z / 4, square / 4);
+}
+
 // Levels and samples are chosen as the software back end does: stretched pixels take several in a row.
 vec4 texelAt(vec3 stq) {
-  const vec2 at = stq.xy / stq.z, dx = dFdx(at), dy = dFdy(at), uv = at + look.inside * (dx + dy);
+  const vec3 even = stq * gl_FragCoord.w;
+  const vec2 dx = across(even, dFdx(even)), dy = across(even, dFdy(even));
+  const vec2 uv = stq.xy / stq.z + look.inside * (dx + dy);
   const float lx = dot(dx, dx), ly = dot(dy, dy), major = max(lx, ly), minor = min(lx, ly), most = look.mostSamples;
   const bool stretched = 4 * minor <= major && minor > 0, few = most * most * minor > major;
   const float longer = sqrt(major), shorter = sqrt(minor);
