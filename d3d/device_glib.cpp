@@ -364,6 +364,12 @@ void DeviceGlib::lists(const TessLists& lists) {
   if (!over || !drawOverLines(look.kind, add)) gather(look.kind, lists.vertexCount, add);
 }
 
+void DeviceGlib::settle() {
+  flushFaces();
+  const auto hasFaces = [](const LineGroup& group) { return !group.faces.empty(); };
+  if (std::ranges::any_of(std::span(lines_).first(lineGroups_), hasFaces)) finishDraws();
+}
+
 void DeviceGlib::flushFaces() {
   const AtExit clear([this] { faces_.clear(); });
   for (const auto& [kind, faces] : faces_.inOrder()) paintFaces(kind, faces);
@@ -374,10 +380,17 @@ void DeviceGlib::paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& fac
   if (kind.pass == d3d::Pass::InOrder && lineGroups_) {
     if (joinLines(kind, faces)) return;
     // Those beside the faces go on waiting for what may still lie behind them.
-    if (linesMeet(kind, faces)) flushLines(true);
+    if (linesMeet(kind, faces)) {
+      if (waitAmongLines(kind, faces)) return;
+      flushLines(true);
+    }
   } else if (kind.overLines && lineGroups_ && linesMeet(kind, faces)) {
     finishLayers(), flushLines(true);
   }
+  paintNow(kind, faces);
+}
+
+void DeviceGlib::paintNow(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
   const std::span<const uint16_t> indices = faces.indices();
   const uint64_t pixels = faces.cover(viewOf(kind));
   const size_t portions = 1 + pixels / device_->portionPixels();

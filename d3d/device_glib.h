@@ -97,6 +97,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // All that was drawn is in the picture, and no area is marked: it can be cleared, kept and put back.
   void completePicture();
 
+  // Paints all that needs textures as they are now.
+  void settle() override;
   // Paints the faces that were gathered.
   void flushFaces();
   // Paints the lines, which wait for the faces. Where `more` comes in this picture, it may lie behind them.
@@ -136,11 +138,23 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   bool inShadows_ = false;  // lights are being counted in textures of the device
 
  private:
+  // Strokes, or faces between them that need a draw of their own.
   struct LineGroup {
     d3d::DrawKind kind;
     d3d::LineTest test;
     d3d::Strokes strokes;
+    d3d::FaceBatch faces;
+
+    bool empty() const { return strokes.empty() && faces.empty(); }
+    void clear() { strokes.clear(), faces = {}; }
+    // Whether strokes that look like this may follow.
+    bool takes(const d3d::DrawKind& k, d3d::LineTest t) const { return faces.empty() && kind == k && test == t; }
+    gpu::Area place(const d3d::View& view) {
+      return faces.empty() ? strokes.place(view) : d3d::pixelsOf(view, faces.low(), faces.high());
+    }
   };
+  LineGroup& addGroup(const d3d::DrawKind& kind, d3d::LineTest test);
+  static bool anyAsks(std::span<const LineGroup> groups);  // whether it is seen
   void joinGroups(std::span<LineGroup> groups);
   // What is drawn from now on belongs to this pass.
   void enter(d3d::Pass pass);
@@ -152,6 +166,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan);
   // Makes strokes of the faces, which come after lines that wait. False when they have to be drawn as they are.
   bool joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces);
+  // Has faces wait among the lines, in a draw of their own.
+  bool waitAmongLines(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);
   bool linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);  // those that wait
   d3d::DepthOfLines depthOfLines() const;
   // Lines wait for the faces, but what comes later in their plane lies over them. So it is where the plane lies along
@@ -219,6 +235,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // `add` puts so many vertices into a batch.
   void gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
   void paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);
+  void paintNow(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);
 
   float matrix_[16] = {};
   int layer_ = 0;

@@ -68,18 +68,22 @@ bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBat
 }
 
 d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test) {
-  wait();
   kind.lights = {};  // none falls on them, and their place changes from frame to frame
   kind.overLines = false;
   // Hidden lines are painted before the others, so each kind keeps an order of its own.
   const bool hidden = test == d3d::LineTest::Hidden;
   size_t last = lineGroups_;
   while (last && (lines_[last - 1].test == d3d::LineTest::Hidden) != hidden) --last;
-  if (last && lines_[last - 1].kind == kind && lines_[last - 1].test == test) return lines_[last - 1].strokes;
+  const bool joins = last && lines_[last - 1].takes(kind, test);
+  return (joins ? lines_[last - 1] : addGroup(kind, test)).strokes;
+}
+
+DeviceGlib::LineGroup& DeviceGlib::addGroup(const d3d::DrawKind& kind, d3d::LineTest test) {
+  wait();
   if (lineGroups_ == lines_.size()) lines_.emplace_back();
   LineGroup& group = lines_[lineGroups_++];
   group.kind = kind, group.test = test;
-  return group.strokes;
+  return group;
 }
 
 d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
@@ -125,11 +129,13 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
        [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); });
 }
 
+bool DeviceGlib::anyAsks(std::span<const LineGroup> groups) {
+  return std::ranges::any_of(groups, [](const LineGroup& g) { return g.test != d3d::LineTest::ByDepth; });
+}
+
 // A draw for each change between faces and lines would take long.
 bool DeviceGlib::joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces) {
-  const auto asks = [](const LineGroup& group) { return group.test != d3d::LineTest::ByDepth; };
-  if (faces.lit() || kindOfFaces.texture.texture || std::ranges::any_of(std::span(lines_).first(lineGroups_), asks))
-    return false;
+  if (faces.lit() || kindOfFaces.texture.texture || anyAsks(std::span(lines_).first(lineGroups_))) return false;
   const bool opaque = kindOfFaces.blend == gpu::Blend::Off;
   if (!opaque && kindOfFaces.blend != gpu::Blend::Over) return false;
   d3d::DrawKind kind = kindOfFaces;
@@ -141,30 +147,42 @@ bool DeviceGlib::joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatc
   return true;
 }
 
+bool DeviceGlib::waitAmongLines(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
+  constexpr size_t few = 3000, mostGroups = 1000;
+  if (faces.lit() || faces.indices().size() > few || lineGroups_ >= mostGroups ||
+      anyAsks(std::span(lines_).first(lineGroups_)))
+    return false;
+  LineGroup& group = addGroup(kind, d3d::LineTest::ByDepth);
+  group.faces = faces, group.kind.lights = {};
+  return true;
+}
+
 // Those that ask the picture of faces wait for all that hide each other.
 bool DeviceGlib::linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
   const gpu::Area area = pixelsOf(kind, faces);
   const bool hides = kind.blend == gpu::Blend::Off && kind.depth.compare == gpu::Compare::GreaterEqual;
   return std::ranges::any_of(std::span(lines_).first(lineGroups_), [&](LineGroup& group) {
     const bool waits = hides && group.test != d3d::LineTest::ByDepth;
-    return !waits && group.strokes.meet(area, viewOf(group.kind));
+    return !waits && d3d::meet(group.place(viewOf(group.kind)), area);
   });
 }
 
 // Lines of one kind are drawn together where nothing between them is in the way: then faces among them lie under soft
 // edges that came before.
+constexpr size_t farthest = 16;  // drawings with thousands of clips have as many groups
+
 void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
-  constexpr size_t farthest = 16;  // drawings with thousands of clips have as many groups
   for (size_t i = 1; i < groups.size(); ++i) {
     LineGroup& group = groups[i];
+    if (!group.faces.empty()) continue;
     for (size_t k = i; k-- > i - std::min(i, farthest);) {
       LineGroup& before = groups[k];
-      if (before.strokes.empty()) continue;
-      if (before.kind == group.kind && before.test == group.test) {
+      if (before.empty()) continue;
+      if (before.takes(group.kind, group.test)) {
         before.strokes.append(group.strokes), group.strokes.clear();
         break;
       }
-      if (before.strokes.meet(group.strokes.place(viewOf(group.kind)), viewOf(before.kind))) break;
+      if (d3d::meet(before.place(viewOf(before.kind)), group.strokes.place(viewOf(group.kind)))) break;
     }
   }
 }
@@ -173,21 +191,30 @@ void DeviceGlib::flushLines(bool more) {
   const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
   joinGroups(groups);
   const AtExit clear([&] {
-    for (LineGroup& group : groups) group.strokes.clear();
+    for (LineGroup& group : groups) group.clear();
   });
   levels_.clear();
   // All ask the picture without lines.
-  const bool asks =
-      frame_ && std::ranges::any_of(groups, [](const LineGroup& g) { return g.test != d3d::LineTest::ByDepth; });
+  const bool asks = frame_ && anyAsks(groups);
   const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;
   const gpu::Texture* const lines = asks ? depthsOfLines(groups) : nullptr;
+  const auto meetsLater = [&](size_t i) {
+    const gpu::Area area = groups[i].place(viewOf(groups[i].kind));
+    return std::ranges::any_of(groups.subspan(i + 1, std::min(farthest, groups.size() - i - 1)), [&](LineGroup& later) {
+      return !later.empty() && d3d::meet(later.place(viewOf(later.kind)), area);
+    });
+  };
   // What hides a line does not hide it from those that are seen.
   using enum d3d::LineTest;
   for (const d3d::LineTest now : {Hidden, Behind, Before})
-    for (LineGroup& group : groups) {
+    for (size_t i = 0; i < groups.size(); ++i) {
+      LineGroup& group = groups[i];
       const bool ordered = lines && isOrdered(group);
-      if ((group.test == Hidden) == (now == Hidden) && (now != Behind || ordered))
-        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines}, more);
+      if ((group.test == Hidden) != (now == Hidden) || (now == Behind && !ordered)) continue;
+      if (!group.faces.empty())
+        paintNow(group.kind, group.faces);
+      else
+        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines}, more || meetsLater(i));
     }
 }
 

@@ -12,7 +12,7 @@ struct DeviceGlib::Paused final : PausedLines {
 
 std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   if (!frame_ || (!lineGroups_ && margin_.picture.empty())) return nullptr;
-  flushFaces();
+  DeviceGlib::settle();  // textures may change until it goes on
   auto paused = std::make_unique<Paused>();
   paused->lines.assign(lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_));
   for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.kind.projection]);

@@ -103,12 +103,6 @@ gpu::Area Strokes::place(const View& view) {
   return {x, y, pixel(around_.right) + 2 - x, pixel(around_.bottom) + 2 - y};
 }
 
-bool Strokes::meet(const gpu::Area& area, const View& view) {
-  const gpu::Area own = place(view);
-  return own.x < area.x + area.width && area.x < own.x + own.width && own.y < area.y + area.height &&
-         area.y < own.y + own.height;
-}
-
 void Strokes::append(const Strokes& later) {
   const auto begin = uint32_t(words_.size());
   words_.insert(words_.end(), later.words_.begin(), later.words_.end());

@@ -98,9 +98,8 @@ class Strokes {
     if (piece.from != piece.to || pile_.add(piece.x, piece.y, piece.from, picture)) add(piece);
   }
 
-  // The pixels around all, and whether some may reach into others. `view` is that of the faces.
+  // The pixels around all. `view` is that of the faces.
   gpu::Area place(const View& view);
-  bool meet(const gpu::Area& area, const View& view);
   // What came later, in the same view.
   void append(const Strokes& later);
   // Whether lines have several colours, which tell what of them comes first.

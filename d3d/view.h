@@ -36,6 +36,9 @@ struct Projector {
 
 // The pixels that a box in the view can cover: all of the viewport where it reaches behind the eye.
 gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high);
+inline bool meet(const gpu::Area& a, const gpu::Area& b) {
+  return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+}
 
 // Where points of a parallel view lie on the screen, the middles of pixels at whole numbers. None in perspective.
 std::vector<Vec2f> onScreen(const View& view, std::span<const Vec3f> points);

@@ -96,7 +96,7 @@ bool D3D11Glib::bind(DeviceFrame& frame) {
 }
 
 void D3D11Glib::settle() {
-  flushFaces();
+  DeviceGlib::settle();
   if (merge_.texturesWait()) merge_.finish();
 }
 

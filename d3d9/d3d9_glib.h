@@ -23,7 +23,6 @@ class D3D9Glib final : public DeviceGlib {
  private:
   static std::vector<gpu::DrawFamily> families();
   void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
-  void settle() override { flushFaces(); }
 
   // Where faces go: the picture in one light lies beside the frame.
   gpu::Texture* target() const;
