@@ -114,6 +114,34 @@ TEST_P(Device, HiddenLinesBelowAPageShowInNoTile) {
   EXPECT_LT(pictureOfDC(page).count(0), 30u);  // of 240
 }
 
+// Devices take pixels in pairs, and those of a page are other ones than those of its tiles.
+TEST_P(Device, TexturesInPerspectiveLookTheSameInATile) {
+  BoundView own(96, 64);
+  const double eye[] = {0, -62, 30}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1}, uv[] = {0.03, 0, 0, 0, 0.03, 0};
+  std::vector<uint8_t> stripes;
+  for (int i = 0; i < 3 * 32 * 32; ++i) stripes.push_back(i / 12 % 2 ? 255 : 0);
+  rd_defineTexture(1, "stripes", 32, 32, 0, 2, stripes.data()), rd_setFillTexture(1, 1, uv);
+  rd_defineCamera(own.view, eye, ahead, up, -48, 48, -32, 32, 60, 400, 60, 1);
+  rd_viewWireframe(own.view, 0, 4 | 8 | 16);
+  const double ground[] = {-90, 0, 0, 90, 0, 0, 90, 200, 0, -90, 200, 0};
+  own.element(rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, ground, 1); });
+  const float paper[] = {1, 1, 1};
+  const HDC page = rdw_memoryDC(96, 64, 32, 1);
+  rd_assignPlotDC(own.view, page, 96, 64, 96, 64, 1, paper);
+  const auto plot = [&](double left, double top) {
+    const double corner[] = {left, 0}, size[] = {96 - left, 64 - top};
+    EXPECT_EQ(rd_plotTile(own.view, 0, corner, size), 0);
+    return pictureOfDC(page);
+  };
+  constexpr int left = 32, top = 32, width = 96 - left, height = 64 - top;
+  const Picture whole = plot(0, 0), tile = plot(left, top);
+  const auto blue = [](uint32_t colour) { return int(colour & 255); };
+  int unlike = 0;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) unlike += std::abs(blue(whole.at(left + x, top + y)) - blue(tile.at(x, y))) > 1;
+  EXPECT_EQ(unlike, 0);
+}
+
 TEST_P(Device, UpdatesAreKnownByTheirKind) {
   if (kind == 9) GTEST_SKIP() << "keeps no records";
   const auto last = [&] {
@@ -464,7 +492,7 @@ TEST_P(Device, ACurveLooksTheSameWithAFillBesideIt) {
   EXPECT_TRUE(samePicture(bound->picture(), whole));
 }
 
-// A fill with a texture, or one in a clip, has a draw of its own.
+// A fill with a texture, or one in a clip, has a draw of its own, also where it lies behind the line.
 TEST_P(Device, ALineOverALaterFillLooksTheSameWhateverLiesBeside) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10},
                uv[] = {1, 0, 0, 0, 1, 0};
@@ -476,7 +504,7 @@ TEST_P(Device, ALineOverALaterFillLooksTheSameWhateverLiesBeside) {
     BoundView window(96, 64);
     rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
     rd_viewWireframe(window.view, 0, 4 | 8 | 16);
-    const double line[] = {30, 9, 5, 90, 50, 7}, small[] = {2, 2, 0, 18, 2, 0, 18, 18, 0, 2, 18, 0};
+    const double line[] = {10, 9, 5, 90, 50, 7}, small[] = {2, 2, 0, 18, 2, 0, 18, 18, 0, 2, 18, 0};
     const double corners[] = {24, 0, 0, 96, 0, 0, 96, 64, 0, 24, 64, 0};
     window.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
     if (beside == Clip) {
