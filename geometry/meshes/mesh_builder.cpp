@@ -5,15 +5,12 @@
 
 #include "base/batch_limits.h"
 #include "base/restore.h"
-#include "geometry/meshes/flatness.h"
-#include "geometry/meshes/smooth_normals.h"
+#include "geometry/meshes/creases.h"
 #include "geometry/meshes/spatial_split.h"
 #include "geometry/meshes/tri_face_builder.h"
 #include "system/settings.h"
 
 namespace {
-
-constexpr float smoothEdgeCosine = 0.71325f;
 
 // Equal entries of an array become one. The corners then name places in the array that comes back.
 template <class T>
@@ -89,74 +86,6 @@ void removeDegenerateTriangles(MeshTriangles& triangles) {
   triangles.resize(kept);
 }
 
-// The edges that neighbours share: of each corner the first earlier one whose edge joins the same points, or NoCorner.
-constexpr uint32_t NoCorner = ~0u;
-using MeshNeighbours = std::pmr::vector<uint32_t>;
-MeshNeighbours findNeighbours(const MeshTriangles& triangles) {
-  std::pmr::memory_resource* memory = triangles.get_allocator().resource();
-  MeshNeighbours neighbours(triangles.size(), NoCorner, memory);
-  IndexHash edges(memory);
-  edges.reserve(triangles.size() / 2);
-  const auto ends = [&](uint32_t c) {
-    return std::pair(std::minmax({triangles[c].position, triangles[nextCorner(c)].position}));
-  };
-  for (uint32_t c = 0; c < triangles.size(); ++c) {
-    const auto edge = ends(c);
-    const uint32_t d =
-        edges.findOrAdd(hashOf(edge.first, edge.second), c, [&](uint32_t other) { return ends(other) == edge; });
-    if (d != c) neighbours[c] = d;
-  }
-  return neighbours;
-}
-
-std::pmr::vector<Vec3f> findFaceNormals(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions,
-                                        bool mirrored) {
-  std::pmr::vector<Vec3f> normals(triangles.size() / 3, triangles.get_allocator().resource());
-  for (size_t t = 0; t < normals.size(); ++t) {
-    const auto at = [&](size_t k) { return positions[triangles[3 * t + k].position]; };
-    const Vec3d a = at(1) - at(0), b = at(2) - at(1);
-    normals[t] = mirrored ? faceNormal(b, a) : faceNormal(a, b);
-  }
-  return normals;
-}
-
-std::pmr::vector<Vec3d> addSmoothNormals(MeshTriangles& triangles, const std::pmr::vector<Vec3f>& faceNormals,
-                                         size_t positionCount, float smoothCosine) {
-  std::pmr::vector<uint32_t> places(triangles.size(), triangles.get_allocator());
-  for (size_t c = 0; c < places.size(); ++c) places[c] = triangles[c].position;
-  SmoothNormals normals = generateSmoothNormals(places, positionCount, faceNormals, smoothCosine);
-  for (size_t c = 0; c < places.size(); ++c) triangles[c].normal = normals.ofCorners[c];
-  return std::move(normals.values);
-}
-
-// Draws each edge once, and tells which lie between faces that meet smoothly. Returns the flags of the mesh.
-uint32_t classifyEdges(MeshTriangles& triangles, const std::pmr::vector<Vec3f>& faceNormals,
-                       const MeshNeighbours& neighbours, bool flat) {
-  constexpr auto Hidden = MeshEdgeKind::Hidden;
-  bool hasHiddenCrease = false, isCurved = false;
-  for (uint32_t c = 0; c < triangles.size(); ++c) {
-    const uint32_t d = neighbours[c];
-    if (d == NoCorner) continue;
-    MeshEdgeKind &edge = triangles[c].edge, &other = triangles[d].edge;
-    const Vec3f &normal = faceNormals[c / 3], &otherNormal = faceNormals[d / 3];
-    const bool haveArea = normal != Vec3f() && otherNormal != Vec3f();
-    const float cosine = haveArea ? dot(normal, otherNormal) : 1;
-    if (edge == Hidden && other == Hidden) {
-      hasHiddenCrease |= !flat && cosine < equalCosine;
-      continue;
-    }
-    if (edge != Hidden && other != Hidden) edge = Hidden;
-    const bool sharesNormal = triangles[nextCorner(c)].normal == triangles[d].normal ||
-                              triangles[c].normal == triangles[nextCorner(d)].normal;
-    if (!sharesNormal || cosine < smoothEdgeCosine) continue;
-    (edge == Hidden ? other : edge) = MeshEdgeKind::Smooth;
-    isCurved |= cosine < equalCosine;
-  }
-  if (settings().nosilhouette) hasHiddenCrease = isCurved = false;
-  return (flat ? uint32_t(TriFace::Flat) : 0) | (hasHiddenCrease ? 0 : uint32_t(TriFace::NoHiddenEdgePass)) |
-         (isCurved ? 0 : uint32_t(TriFace::NotCurved));
-}
-
 // What the corners refer to, once equal entries are one.
 struct MergedArrays {
   std::pmr::vector<Vec3d> positions, normals;
@@ -226,14 +155,14 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
     element.origin = {}, element.hasPlacement = false;
   }
 
-  const auto faceNormals = findFaceNormals(triangles, positions, mirrored);
-  const auto neighbours = findNeighbours(triangles);
-  const auto plane = std::ranges::find_if(faceNormals, [](const Vec3f& n) { return n != Vec3f(); });
-  const bool flat = plane == faceNormals.end() || isFlat<double>(positions, arrays.normals, to<double>(*plane));
   const float smoothCosine = element.cache->smoothCosine;
-  if (!input.normals) arrays.normals = addSmoothNormals(triangles, faceNormals, positions.size(), smoothCosine);
-  const uint32_t flags = classifyEdges(triangles, faceNormals, neighbours, flat) | TriFace::TextureRange |
-                         TriFace::EdgesLater | (mirrored ? TriFace::Mirrored : 0u);
+  const Creases creases = findCreases(triangles, positions, arrays.normals, smoothCosine, mirrored);
+  const bool finds = !settings().nosilhouette;
+  uint32_t flags = TriFace::TextureRange | TriFace::EdgesLater;
+  if (creases.flat) flags |= TriFace::Flat;
+  if (!finds || !creases.hidden) flags |= TriFace::NoHiddenEdgePass;
+  if (!finds || !creases.curved) flags |= TriFace::NotCurved;
+  if (mirrored) flags |= TriFace::Mirrored;
   arrays.texCoords = mergeEqual(triangles, &MeshVertex::texture, input.texCoords);
   arrays.colours = mergeEqual(triangles, &MeshVertex::colour, input.colours);
 

@@ -6,7 +6,7 @@
 
 #include "base/restore.h"
 #include "displaylist/builder.h"
-#include "geometry/meshes/smooth_normals.h"
+#include "geometry/meshes/creases.h"
 #include "geometry/meshes/tri_face_builder.h"
 
 // In the order of their last use.
@@ -27,32 +27,21 @@ bool areAlike(const Mat3d& a, const Mat3d& b) {
   return true;
 }
 
-// The triangles of a finished mesh, with the corners in the order in which the host named them.
-template <class Visit>
-void forEachGiven(const TriFace& mesh, const TriFaceGroup& group, Visit visit) {
-  const size_t second = mesh.flags & TriFace::Mirrored ? 2 : 1;
-  for (size_t i = 0; group.isFaces() && i < group.count; i += 3) {
-    const uint16_t* const t = group.indices + i;
-    const uint32_t v[] = {group.firstVertex + t[0], group.firstVertex + t[second], group.firstVertex + t[3 - second]};
-    visit(v);
-  }
-}
-
 // The edges of a batch, which lie in the order of its triangles.
 class ShownEdges {
  public:
   ShownEdges(const TriFaceGroup* faces, const TriFaceGroup* end) {
     for (const TriFaceGroup* group = faces + 1; group != end && group->isPairs(); ++group) lists_[count_++] = {group};
   }
-  MeshEdgeKind take(uint32_t a, uint32_t b) {
-    for (List& list : std::span(lists_, count_)) {
-      const TriFaceGroup& group = *list.group;
-      const uint16_t* const pair = group.indices + list.next;
-      if (list.next == group.count || group.firstVertex + pair[0] != a || group.firstVertex + pair[1] != b) continue;
-      list.next += 2;
-      return group.kind & TriFaceGroup::OnSilhouette ? MeshEdgeKind::Smooth : MeshEdgeKind::Visible;
+  // Whether the next one joins these vertices.
+  bool take(uint32_t a, uint32_t b) {
+    for (auto& [group, next] : std::span(lists_, count_)) {
+      const uint16_t* const pair = group->indices + next;
+      if (next == group->count || group->firstVertex + pair[0] != a || group->firstVertex + pair[1] != b) continue;
+      next += 2;
+      return true;
     }
-    return MeshEdgeKind::Hidden;
+    return false;
   }
 
  private:
@@ -64,61 +53,73 @@ class ShownEdges {
   size_t count_ = 0;
 };
 
-TriFace* build(const TriFace& mesh, const Mat3d& shape) {
-  const std::span groups(mesh.groups, mesh.groupCount);
-  BuildMemory memory;
-  size_t cornerCount = 0;
-  for (const TriFaceGroup& group : groups) cornerCount += group.isFaces() ? group.count : 0;
-  std::pmr::vector<uint32_t> placeOf(mesh.vertexCount, &memory), places(&memory);
-  Numbering<Vec3f> number(&memory, mesh.vertexCount);
-  for (uint32_t v = 0; v < mesh.vertexCount; ++v) placeOf[v] = number(mesh.positions[v]);
-  std::pmr::vector<Vec3f> faceNormals(&memory);
-  places.reserve(cornerCount), faceNormals.reserve(cornerCount / 3);
-  for (const TriFaceGroup& group : groups)
-    forEachGiven(mesh, group, [&](const uint32_t(&v)[3]) {
-      for (const uint32_t i : v) places.push_back(placeOf[i]);
-      const auto side = [&](size_t k) { return shape * to<double>(mesh.positions[v[k + 1]] - mesh.positions[v[k]]); };
-      faceNormals.push_back(mesh.flags & TriFace::Mirrored ? faceNormal(side(1), side(0))
-                                                           : faceNormal(side(0), side(1)));
-    });
-  SmoothNormals normals = generateSmoothNormals(places, number.values.size(), faceNormals, mesh.smoothCosine);
-  for (Vec3d& normal : normals.values) normal = transposed(shape) * normal;
+// The triangles of a finished mesh, as the host gave them.
+struct Given {
+  Numbering<Vec3f> positions;
+  MeshTriangles triangles;
+  std::pmr::vector<size_t> ends;  // of the batches
 
-  TriFaceBuilder builder(&memory, cornerCount / 3);
-  const uint32_t* normalOf = normals.ofCorners.data();
-  for (const TriFaceGroup& group : groups) {
-    if (!group.isFaces()) continue;
-    ShownEdges edges(&group, groups.data() + groups.size());
-    forEachGiven(mesh, group, [&](const uint32_t(&v)[3]) {
-      MeshCorner corners[3];
-      for (size_t k = 0; k < 3; ++k)
-        corners[k] = {{placeOf[v[k]], *normalOf++, mesh.texCoords ? v[k] : 0, mesh.colours ? v[k] : 0},
-                      edges.take(v[k], v[(k + 1) % 3])};
-      builder.triangle(corners);
-    });
-    builder.closeBatch();
+  Given(const TriFace& mesh, std::pmr::memory_resource* memory)
+      : positions(memory, mesh.vertexCount), triangles(memory), ends(memory) {
+    const std::span groups(mesh.groups, mesh.groupCount);
+    std::pmr::vector<uint32_t> place(mesh.vertexCount, memory);
+    for (uint32_t v = 0; v < mesh.vertexCount; ++v) place[v] = positions(mesh.positions[v]);
+    size_t count = 0;
+    for (const TriFaceGroup& group : groups) count += group.isFaces() ? group.count : 0;
+    triangles.reserve(count);
+
+    const size_t second = mesh.flags & TriFace::Mirrored ? 2 : 1;  // its corners were turned round
+    for (const TriFaceGroup& group : groups) {
+      if (!group.isFaces()) continue;
+      ShownEdges edges(&group, groups.data() + groups.size());
+      for (const uint16_t* t = group.indices; t != group.indices + group.count; t += 3) {
+        const uint32_t first = group.firstVertex, v[] = {first + t[0], first + t[second], first + t[3 - second]};
+        for (size_t k = 0; k < 3; ++k)
+          triangles.push_back({{place[v[k]], 0, mesh.texCoords ? v[k] : 0, mesh.colours ? v[k] : 0},
+                               edges.take(v[k], v[(k + 1) % 3]) ? MeshEdgeKind::Visible : MeshEdgeKind::Hidden});
+      }
+      ends.push_back(triangles.size());
+    }
   }
-  std::pmr::vector<Vec3d> positions(&memory);
-  positions.reserve(number.values.size());
-  for (const Vec3f& p : number.values) positions.push_back(to<double>(p));
+};
+
+TriFace* build(const TriFace& mesh, const Mat3d& shape) {
+  BuildMemory memory;
+  Given given(mesh, &memory);
+  std::pmr::vector<Vec3d> positions(&memory), seen(&memory), normals(&memory);
+  positions.reserve(given.positions.values.size()), seen.reserve(given.positions.values.size());
+  for (const Vec3f& p : given.positions.values)
+    positions.push_back(to<double>(p)), seen.push_back(shape * to<double>(p));
+  findCreases(given.triangles, seen, normals, mesh.smoothCosine, mesh.flags & TriFace::Mirrored);
+  for (Vec3d& normal : normals) normal = transposed(shape) * normal;
   std::pmr::vector<Vec2d> texCoords(&memory);
   if (mesh.texCoords)
     for (const Vec2f& uv : std::span(mesh.texCoords->at, mesh.vertexCount)) texCoords.push_back({uv.x, uv.y});
 
+  TriFaceBuilder builder(&memory, given.triangles.size() / 3);
+  size_t c = 0;
+  for (const size_t end : given.ends) {
+    for (; c < end; c += 3) builder.triangle(&given.triangles[c]);
+    builder.closeBatch();
+  }
   // Finished in an element of its own, which nobody lists.
   ElementRecord alone;
   OpenElementState element;
   element.cache = mesh.home, element.head = &alone, element.originSet = true;
   const Restore newest(newestGeometry);
-  return builder.finish(
-      element, {positions.data(), normals.values.data(), mesh.texCoords ? texCoords.data() : nullptr, mesh.colours},
-      mesh.flags | TriFace::EdgesLater);
+  return builder.finish(element,
+                        {positions.data(), normals.data(), mesh.texCoords ? texCoords.data() : nullptr, mesh.colours},
+                        mesh.flags | TriFace::EdgesLater);
 }
 
 // Boxes, say, mostly keep their creases, and their normals with them.
 bool looksAlike(const TriFace& a, const TriFace& b) {
+  const auto haveSameSize = [](const TriFaceGroup& g, const TriFaceGroup& h) {
+    return g.kind == h.kind && g.count == h.count;
+  };
   const auto areSame = [](const Vec3f& n, const Vec3f& m) { return length(n - m) < 1e-5f; };
-  return std::ranges::equal(std::span(a.normals, a.vertexCount), std::span(b.normals, b.vertexCount), areSame);
+  return std::ranges::equal(std::span(a.groups, a.groupCount), std::span(b.groups, b.groupCount), haveSameSize) &&
+         std::ranges::equal(std::span(a.normals, a.vertexCount), std::span(b.normals, b.vertexCount), areSame);
 }
 
 // Gives back the last one, if there are more.
