@@ -36,6 +36,10 @@ void DeviceGlib::limitTo(const d3d::ClipAreas::Area& area, gpu::DepthStencil& dr
 
 void DeviceGlib::completePicture() {
   finishDraws(false);
+  hideAreas();
+}
+
+void DeviceGlib::hideAreas() {
   areas_.hide([this](const auto& shown, ClipMark mark) { markArea(shown, mark); });
 }
 

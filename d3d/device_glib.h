@@ -96,6 +96,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void limitTo(const d3d::ClipAreas::Area& area, gpu::DepthStencil& draw) override;
   // All that was drawn is in the picture, and no area is marked: it can be cleared, kept and put back.
   void completePicture();
+  void hideAreas();
 
   // Paints all that needs textures as they are now.
   void settle() override;
@@ -124,6 +125,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   }
   // Makes the device's scratch textures large enough for the frame. Without the memory something will be missing.
   bool growScratch(std::initializer_list<DeviceScratch::Use> uses);
+  // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
+  gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
   // Which lights the next draws have.
   void setLightPass(uint32_t pass);
   uint32_t lightPass() const { return lightPass_; }
@@ -186,8 +189,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   };
   void paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
              const AskedDepths& asked, bool more);
-  // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
-  const gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
 
   struct Projection {
     d3d::View view;

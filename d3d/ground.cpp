@@ -49,7 +49,7 @@ void DeviceGlib::fill(const Rect& area, gpu::Draw draw) {
   device_->draw(draw);
 }
 
-const gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use use) {
+gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use use) {
   if (!growScratch({use})) return nullptr;
   gpu::Texture* const copy = frame_->scratch->on(*device_, use);
   return device_->copy(*copy, 0, 0, picture, {0, 0, frame_->width, frame_->height}) ? copy : nullptr;

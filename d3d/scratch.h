@@ -17,9 +17,10 @@ class DeviceScratch {
     Glass,    // what see-through faces look like
     Shadows,  // a bit for each light that does not reach the pixel: slices of 32 lights
 
-    Volumes,    // counts of shadow volumes beside a copy of the depth
-    SeenDepth,  // a copy of the depth, for lines that ask where they are seen
-    Picture,    // a copy of the colours; for the forward back end what one light adds to them
+    Volumes,     // counts of shadow volumes beside a copy of the depth
+    SeenDepth,   // a copy of the depth, for lines that ask where they are seen
+    Picture,     // a copy of the colours; for the forward back end what one light adds to them
+    WholeDepth,  // a copy of the depth, while one light has its own
     Uses
   };
 

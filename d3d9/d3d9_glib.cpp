@@ -20,7 +20,7 @@ constexpr uint32_t surfaceCode[] = {
 constexpr uint32_t lightCode[] = {
 #include "d3d9/shaders/light.frag.inc"
 };
-constexpr gpu::Shader lightShader{"light.frag", lightCode};
+constexpr gpu::Shader lightShaders[] = {{"light.frag", lightCode}, {"light.frag", lightCode, 1}};
 
 // Bits of variants.
 constexpr uint32_t Textured = 1, Multiply = 4, Recoloured = 8, CorrectsGamma = 16;
@@ -61,18 +61,19 @@ std::vector<gpu::DrawFamily> D3D9Glib::families() {
     for (const Blend blend : {Blend::Off, Blend::Over, Blend::NoColour}) addFaces(gamma, Format::BGRA8, blend);
     addFaces(gamma | Multiply, Format::BGRA8, Blend::Multiply);
   }
-  all.push_back({.vertex = d3d::screen::vertex,
-                 .pixel = lightShader,
-                 .colours = {Format::BGRA8},
-                 .depth = true,
-                 .blend = Blend::Add});
+  for (const gpu::Shader& light : lightShaders)
+    all.push_back({.vertex = d3d::screen::vertex,
+                   .pixel = light,
+                   .colours = {Format::BGRA8},
+                   .depth = true,
+                   .blend = Blend::Add});
   addFaces(0, Format::RGBA32F, Blend::Off);  // light that is measured
   return all;
 }
 
 std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns) {
   auto glib = std::make_unique<D3D9Glib>(turns);
-  if (!glib->makeShaders({litShader, surfaceShader(0), lightShader, d3d::screen::vertex}, "D3D9")) return nullptr;
+  if (!glib->makeShaders({litShader, surfaceShader(0), lightShaders[0], d3d::screen::vertex}, "D3D9")) return nullptr;
   glib->init();
   return glib;
 }
@@ -98,6 +99,8 @@ void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, con
   draw.records = table_.records();
   draw.targets = {{{{target()}}}, frame_->depth.get()};
   device_->draw(draw), device_->flushPortion();
+  showsThrough_ |= lightPass() == d3d::LightPass::CastingNone && kind.pass == d3d::Pass::Solid &&
+                   kind.blend == gpu::Blend::Over && kind.depth.write && kind.texture.texture;
 }
 
 bool D3D9Glib::castsShadows() {
@@ -108,7 +111,7 @@ void D3D9Glib::beginShadows() {
   flushFaces();
   volumes_.forget();
   setLightPass(d3d::LightPass::CastingNone);
-  inShadows_ = true;
+  inShadows_ = true, showsThrough_ = false;
 }
 
 void D3D9Glib::markLit(const LightRecord& light) {
@@ -124,20 +127,30 @@ void D3D9Glib::shadowFinalPass(LightRecord* light) {
   if (!frame_ || !context_) return;
   setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights.head(), light)));
   constexpr std::array<uint32_t, 4> dark{};
-  device_->clear({{{{target()}}}}, {0, 0, frame_->width, frame_->height}, {&dark, 1});
+  const gpu::Area all{0, 0, frame_->width, frame_->height};
+  device_->clear({{{{target()}}}}, all, {&dark, 1});
+  if (!showsThrough_) return;
+  // With the depths of the whole picture nothing behind others would get its light.
+  hideAreas();
+  wholeDepth_ = copyOf(*frame_->depth, DeviceScratch::WholeDepth);
+  if (wholeDepth_) device_->clear({{}, frame_->depth.get()}, all, {}, 0.0f);
 }
 
 void D3D9Glib::endShadowFinalPass() {
   flushFaces();
   if (!frame_ || lightPass() < d3d::LightPass::Single) return;
   gpu::Draw draw;
-  draw.vertex = &d3d::screen::vertex, draw.pixel = &lightShader, draw.count = 3;
+  draw.vertex = &d3d::screen::vertex, draw.pixel = &lightShaders[wholeDepth_ != nullptr], draw.count = 3;
   draw.textures[0].texture = target();
+  if (wholeDepth_) draw.textures[1].texture = frame_->depth.get(), draw.textures[2].texture = wholeDepth_;
   setLightPass(d3d::LightPass::CastingNone);
   draw.targets.colours[0] = {target()};
   draw.viewport = viewport_, draw.blend = gpu::Blend::Add;
   if (std::exchange(hasShadow_, false)) volumes_.limitToLight(*frame_, draw);
   device_->draw(draw);
+  if (!wholeDepth_) return;
+  hideAreas();
+  device_->copy(*frame_->depth, 0, 0, *std::exchange(wholeDepth_, nullptr), {0, 0, frame_->width, frame_->height});
 }
 
 void D3D9Glib::endShadows() {

@@ -27,7 +27,9 @@ class D3D9Glib final : public DeviceGlib {
   // Where faces go: the picture in one light lies beside the frame.
   gpu::Texture* target() const;
 
-  bool hasShadow_ = false;  // the light of the next pass
+  bool hasShadow_ = false;              // the light of the next pass
+  bool showsThrough_ = false;           // something is seen behind pictures that are lit
+  gpu::Texture* wholeDepth_ = nullptr;  // of the picture, while a light has its own
 };
 
 // Null when a shader cannot be made.

@@ -78,6 +78,8 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, boo
                     : s.testMask || limited                  ? Ask::StencilTest
                                                              : 0;
   if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
+  showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
+                   featureWord_ & Ask::TextureCutout;
   return true;
 }
 

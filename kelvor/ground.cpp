@@ -145,8 +145,11 @@ void RDKelvor::shadowFinalPass(LightRecord* light) {
   light_ = target_, light_.alpha = nullptr;
   if (target_.word) light_.word = reserve(lightWords_);
   if (target_.colour) light_.colour = reserve(lightColours_, 3);
+  // With the depths of the whole picture nothing behind others would get its light.
+  if (float* const own = showsThrough_ ? reserve(lightDepths_) : nullptr) light_.depth = own, light_.flat = nullptr;
   kelvor::Clearing change;
   change.area = areaOf(target_), change.ground = kelvor::Ground::Dark, change.light = light_;
+  change.emptyDepth = emptyDepth;
   changeGround(change);
 }
 

@@ -213,6 +213,15 @@ static void addLight(float* to, const float* light, const uint8_t* marks, size_t
     if (marks[i / 3] & StencilBit::Lit) to[i] += light[i];
 }
 
+// Takes light away that falls on what other things hide: lines, which are in no light.
+static void darkenHidden(const RasterTarget& light, const float* depth, size_t at, size_t width) {
+  for (size_t i = at; i < at + width; ++i) {
+    if (light.depth[i] == depth[i]) continue;
+    if (light.word) light.word[i] = 0;
+    if (light.colour) std::fill_n(light.colour + 3 * i, 3, 0.0f);
+  }
+}
+
 // Rows of one depth are written, but not where all of them gets others.
 static void needDepths(const RasterTarget& t, const ClipRect& covered, int top, int end) {
   if (!t.flat || top >= end) return;
@@ -228,13 +237,17 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
     return (*c.show)({c.area.left, std::max(c.area.top, top), c.area.right, std::min(c.area.bottom, end)});
   const auto width = size_t(c.area.right - c.area.left);
   top = std::max(c.area.top, top), end = std::min(c.area.bottom, end);
-  if (c.depth || c.ground > Ground::Lit) needDepths(t, c.ground == Ground::Stays ? c.area : ClipRect(), top, end);
+  const bool hasOwnDepths = c.light.depth && c.light.depth != t.depth;
+  if (c.depth || c.ground > Ground::Lit || hasOwnDepths)
+    needDepths(t, c.ground == Ground::Stays ? c.area : ClipRect(), top, end);
   // Of a large page that is mostly empty nobody may ever need the depths.
   const bool flat = c.depth && t.flat && c.area.left <= t.left && c.area.right >= t.right();
   for (int y = top; y < end; ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
     if (c.ground == Ground::Dark && c.light.word) fill(c.light.word + at, width, uint32_t(0));
     if (c.ground == Ground::Dark && c.light.colour) fill(c.light.colour + 3 * at, 3 * width, 0.0f);
+    if (c.ground == Ground::Dark && hasOwnDepths) fill(c.light.depth + at, width, c.emptyDepth);
+    if (c.ground == Ground::Lit && hasOwnDepths) darkenHidden(c.light, t.depth, at, width);
     if (c.ground == Ground::Lit && t.word) addLight(t.word + at, c.light.word + at, t.stencil + at, width);
     if (c.ground == Ground::Lit && t.colour)
       addLight(t.colour + 3 * at, c.light.colour + 3 * at, t.stencil + at, width);

@@ -296,6 +296,8 @@ class RDKelvor : public PassState {
   Scratch<float> lightColours_;
   kelvor::RasterTarget light_;  // where the picture in one light is painted; no planes at other times
   size_t lightsAdded_ = 0;      // of those that cast shadows
+  bool showsThrough_ = false;   // something is seen behind pictures that are lit
+  Scratch<float> lightDepths_;  // then: of the picture in one light
   std::optional<kelvor::Clearing> ownDepth_;
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};

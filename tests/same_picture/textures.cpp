@@ -48,9 +48,10 @@ static const Scene mapped{
       s.show(v);
     }};
 
-// No light shines on pictures, but they lie in its shadows.
+// No light shines on pictures, but they lie in its shadows; on what is seen through them it does.
 static void paintPictureInShadows(Stage& s, bool mayShowThrough) {
-  const std::vector<uint8_t> texels = checks(64);
+  std::vector<uint8_t> texels = checks(64);
+  for (size_t i = 3; mayShowThrough && i < texels.size(); i += 4) texels[i] = 0x80;
   rd_defineTexture(Checks, "checks", 64, 64, mayShowThrough, 0, texels.data());
   const uint32_t texture = Checks;
   const double corners[] = {-55, -55, 0.1, 55, -55, 0.1, -55, 55, 0.1, 55, 55, 0.1};
