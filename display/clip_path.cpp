@@ -13,9 +13,10 @@ namespace {
 // Small enough for 16-bit indices and for the batches of every back end.
 constexpr size_t blockVertices = 1000, groupIndices = 4000;
 
-// Of the four slots.
+// Of the slots.
 constexpr uint16_t groupKinds[] = {TriFaceGroup::Pairs, TriFaceGroup::Pairs | TriFaceGroup::Disabled,
-                                   TriFaceGroup::Pairs | TriFaceGroup::OnSilhouette, TriFaceGroup::Triangles};
+                                   TriFaceGroup::Pairs | TriFaceGroup::OnSilhouette, TriFaceGroup::Triangles,
+                                   TriFaceGroup::Quads};
 
 template <class V>
 V blended(const V* values, const std::array<size_t, 3>& points, const std::array<double, 3>& weights) {
@@ -345,6 +346,32 @@ void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
       emit(cutEdges);
     return true;
   });
+}
+
+void ClipPath::addQuad(const std::array<size_t, 4>& corners, bool cutEdges) {
+  const auto [a, b, c, d] = corners;
+  if (!leavesWhole(corners)) return addTriangle(a, b, c, cutEdges), addTriangle(c, d, a, cutEdges);
+  makeRoom(4);
+  const uint16_t quad[] = {indexOf(a), indexOf(b), indexOf(c), indexOf(d)};
+  std::vector<uint16_t>& quads = indices(Quads, 4);
+  quads.insert(quads.end(), std::begin(quad), std::end(quad));
+}
+
+bool ClipPath::leavesWhole(const std::array<size_t, 4>& quad) const {
+  const auto& [a, b, c, d] = quad;
+  if (!points_.normals || context_.locate.mode || a == b || b == c || c == d || d == a) return false;
+  if (!std::ranges::all_of(quad, [&](size_t i) { return points_.isDrawable(i); })) return false;
+  FloatBox box{points_.positions[a], points_.positions[a]};
+  for (const size_t i : quad) box.add(points_.positions[i]);
+  bool whole = false;
+  region_.visit(box, [&](const VisibleRegion::Piece& piece) {
+    whole = region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
+      return std::ranges::all_of(
+          quad, [&](size_t i) { return plane.distance(to<double>(points_.positions[i])) > tolerance_; });
+    });
+    return !whole;
+  });
+  return whole;
 }
 
 bool ClipPath::cut(int32_t number, const ClipPlane& plane) {

@@ -25,6 +25,8 @@ class ClipPath {
   // What is visible of a segment or a triangle between loaded points goes to groups of 16-bit indices.
   void addSegment(size_t a, size_t b, uint16_t kind);
   void addTriangle(size_t a, size_t b, size_t c, bool cutEdges);
+  // One that is left whole stays a quad: in two triangles it would be lit otherwise than without a clip.
+  void addQuad(const std::array<size_t, 4>& corners, bool cutEdges);
   // Marked pairs are drawn with the faces, others without them: an edge of the cut has to be both. Until `begin`.
   bool marksEdges = false;
   // The groups know the whole edges, also those that are cut off. Until `begin`.
@@ -72,7 +74,7 @@ class ClipPath {
     uint16_t i, j;
     size_t block;
   };
-  enum Slot : size_t { Pairs, DisabledPairs, SilhouettePairs, Triangles, Slots };
+  enum Slot : size_t { Pairs, DisabledPairs, SilhouettePairs, Triangles, Quads, Slots };
   struct Group {
     Slot slot;
     size_t block, firstIndex, count;
@@ -87,6 +89,7 @@ class ClipPath {
   void visitPieces(bool face, FloatBox box, F f) const;
   // Parts that touch become one when `joined`.
   void findVisible(size_t a, size_t b, bool joined);
+  bool leavesWhole(const std::array<size_t, 4>& quad) const;
   bool cut(int32_t number, const ClipPlane& plane);
   bool cutsElement(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;

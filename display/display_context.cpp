@@ -20,8 +20,9 @@ namespace {
 void drawFaces(RDFX& fx, const ClipPath& path, const std::vector<TriFaceGroup>& groups, const Vec3f* constantNormal,
                TexKind texKind, const TexturePlaneRecord* plane = nullptr) {
   for (const TriFaceGroup& group : groups) {
-    if (group.kind != TriFaceGroup::Triangles) continue;
-    fx.faces({.indexCount = group.count,
+    if (!group.isFaces()) continue;
+    fx.faces({.kind = FaceKind(group.kind),
+              .indexCount = group.count,
               .indices = group.indices,
               .vertexCount = group.vertexCount(),
               .positions = group.part(path.positions()),
@@ -218,9 +219,11 @@ void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, siz
   const bool inParts = context_.locate.mode && fill && work_->points.faceNormal;
   for (size_t i = 0; i + corners <= n; i += corners) {
     if (inParts) locateSome(edges, fill);
-    const size_t a = firstVertex + indices[i], c = firstVertex + indices[i + 2];
-    path.addTriangle(a, firstVertex + indices[i + 1], c, cutEdges);
-    if (quads) path.addTriangle(a, c, firstVertex + indices[i + 3], cutEdges);
+    const auto corner = [&](size_t k) { return firstVertex + indices[i + k]; };
+    if (quads)
+      path.addQuad({corner(0), corner(1), corner(2), corner(3)}, cutEdges);
+    else
+      path.addTriangle(corner(0), corner(1), corner(2), cutEdges);
   }
 }
 
@@ -297,16 +300,18 @@ void DisplayContext::drawTessellation(bool edges, bool fill, bool contours, cons
     });
   const bool cutEdges = drawsCutEdges(edges);
   const bool inParts = context_.locate.mode && fill && !edges && !contours;
-  const auto face = [&](const TessVertex* a, const TessVertex* b, const TessVertex* c) {
-    if (inParts) locateSome(false, true);
-    path.addTriangle(a->sequence, b->sequence, c->sequence, cutEdges);
-  };
   if (fill || cutEdges) {
-    forEachNode(lists.triangles, lists.triangleCount,
-                [&](const TessTriangle& t) { face(t.vertex[0], t.vertex[1], t.vertex[2]); });
+    const auto makeRoom = [&] {
+      if (inParts) locateSome(false, true);
+    };
+    forEachNode(lists.triangles, lists.triangleCount, [&](const TessTriangle& t) {
+      makeRoom();
+      path.addTriangle(t.vertex[0]->sequence, t.vertex[1]->sequence, t.vertex[2]->sequence, cutEdges);
+    });
     forEachNode(lists.quads, lists.quadCount, [&](const TessQuad& q) {
-      face(q.vertex[0], q.vertex[1], q.vertex[2]);
-      face(q.vertex[2], q.vertex[3], q.vertex[0]);
+      makeRoom();
+      path.addQuad({q.vertex[0]->sequence, q.vertex[1]->sequence, q.vertex[2]->sequence, q.vertex[3]->sequence},
+                   cutEdges);
     });
   }
   flush(edges, fill, MeshView::Smooth | (apart ? MeshView::Severed : 0u));

@@ -84,10 +84,7 @@ void RingSet::addRows(ClipPath& path, const PointSet& points, bool rims, bool cu
       !points.normals || ringsFaceNormals(points.positions, points.normals, segments(0) + 1, segments(1) + 1,
                                           points.modelTolerance * points.modelTolerance);
   for (size_t r = 1; r < starts_.size(); ++r) {
-    const auto add = [&](const size_t(&quad)[4]) {
-      path.addTriangle(quad[0], quad[1], quad[2], cutEdges);
-      path.addTriangle(quad[0], quad[2], quad[3], cutEdges);
-    };
+    const auto add = [&](const size_t(&quad)[4]) { path.addQuad(std::to_array(quad), cutEdges); };
     joinRings(points.positions, points.normals, starts_[r - 1], segments(r - 1), starts_[r], segments(r), front, add);
   }
   if (rims) addRim(path, 0), addRim(path, starts_.size() - 1);

@@ -83,7 +83,8 @@ void RDFXImp::mesh(const MeshView& mesh) {
 
     // Faces, lines and silhouettes share the transformed vertices.
     const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);
-    const Vec3f* normals = castsShadows() ? nullptr : normalsInView(vertexCount, mesh.normals, meshNormals_);
+    const bool usesNormals = !castsShadows() || mesh.flags & MeshView::Smooth;
+    const Vec3f* normals = usesNormals ? normalsInView(vertexCount, mesh.normals, meshNormals_) : nullptr;
     if (options.transformPoints) options.scaleU *= context_->unitScale(), options.scaleV *= context_->unitScale();
     options.transformPoints = false;
 

@@ -135,6 +135,34 @@ TEST(Placed, NothingChangesBesideASection) {
   }
 }
 
+TEST(Placed, ASectionLeavesTheLightOnRoundSolids) {
+  const double low[] = {100, 100, -60}, ahead[] = {0.8, 0.3, 0.4}, turn = 2 * M_PI;
+  const float bright[] = {1, 1, 1};
+  const struct {
+    const char* name;
+    Add add;
+  } things[] = {{"ball", [&](RDElement* e) { rd_addSphere(e, up, right, low, 80, nullptr, nullptr); }},
+                {"ring", [&](RDElement* e) {
+                   const double profile[] = {155, 100, -60};
+                   rd_addTorus(e, right, up, profile, 30, 30, right, back, low, 55, 55, up, turn, 1);
+                 }}};
+  for (const auto& thing : things) {
+    Picture seen[2];
+    for (const bool cut : {false, true}) {
+      Scene scene(200, 200);
+      rd_viewPhong(scene.view, 0, 0x8000000C), rd_addSolarLight(scene.view, bright, ahead);
+      const Definition section{{{1, 0, 0, cut ? 25.0 : 0.0}}};
+      rd_defineTransClip(scene.view, 1, 0, nullptr, 0, section.host()), rd_pushTransClip(scene.view, 1);
+      scene.element(rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0), thing.add);
+      seen[cut] = scene.paint();
+    }
+    size_t changed = 0;
+    for (size_t i = 0; i < seen[0].pixels.size(); ++i) changed += i % 200 > 30 && seen[0].differsAt(i, seen[1], 3);
+    EXPECT_EQ(changed, 0u) << thing.name;
+    EXPECT_GT(seen[0].differences(seen[1], 16), 100u) << thing.name;
+  }
+}
+
 // A transform does what a host does that moves the points, wherever it stands.
 TEST(Placed, ElementsLookAsTheyDoWithPointsOfTheirOwn) {
   const double steep[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 8, 0, 0, 0, 0, 1},

@@ -18,7 +18,7 @@ class RecordingFx : public RDFX {
     std::vector<Vec3d> points;  // any layout, z = 0 where there was none
     PointArray::Kind layout = PointArray::Kind::Float3;
     std::vector<Vec3f> normals, colours;  // a constant normal is one normal
-    std::vector<uint16_t> indices;        // of all groups of a mesh, counted from its first vertex
+    std::vector<uint16_t> indices;        // of all groups of a mesh, from its first vertex on, quads as two triangles
 
     // "setOutlineMode 1", "lines 39 [5 points]".
     std::string text() const {
@@ -85,7 +85,12 @@ class RecordingFx : public RDFX {
     for (size_t i = 0; i < mesh.groupCount; ++i) {
       const TriFaceGroup& group = mesh.groups[i];
       call.values.insert(call.values.end(), {double(group.kind), double(group.count)});
-      for (size_t k = 0; k < group.count; ++k) call.indices.push_back(uint16_t(group.firstVertex + group.indices[k]));
+      const auto take = [&](size_t k) { call.indices.push_back(uint16_t(group.firstVertex + group.indices[k])); };
+      for (size_t k = 0; k < group.count; ++k) {
+        take(k);
+        if (group.kind == TriFaceGroup::Quads && k % 4 == 2) take(k);
+        if (group.kind == TriFaceGroup::Quads && k % 4 == 3) take(k - 3);
+      }
       count = std::max(count, size_t(group.lastVertex) + 1);
     }
     keep(call, {count, mesh.positions});
