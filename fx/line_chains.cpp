@@ -1,5 +1,6 @@
 #include "fx/line_chains.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -51,7 +52,24 @@ void LineChains::follow(const Vec3f* points, size_t from) {
   }
 }
 
-void LineChains::draw(size_t count, const Vec3f* points, Crossings crossings, Draw draw) {
+// Turns the line that was taken up.
+void LineChains::beginLeft(bool closed) {
+  // Aslant: most lines run straight up or across, where rounding must not decide.
+  const auto isBefore = [](const Vec3f& a, const Vec3f& b) { return a.x + 0.3f * a.y < b.x + 0.3f * b.y; };
+  if (closed) {
+    line_.pop_back();
+    const auto first = std::ranges::min_element(line_, isBefore) - line_.begin();
+    std::ranges::rotate(line_, line_.begin() + first);
+    std::ranges::rotate(starts_, starts_.begin() + first);
+    line_.push_back(line_[0]);
+  }
+  const Vec3f &first = line_[0], &second = line_[1], &last = line_.back(), &before = line_[line_.size() - 2];
+  if (closed ? cross(second - first, before - first).z >= 0 : !isBefore(last, first)) return;
+  std::ranges::reverse(line_), std::ranges::reverse(starts_);
+  for (size_t& start : starts_) start ^= 1;
+}
+
+void LineChains::draw(size_t count, const Vec3f* points, Crossings crossings, Start start, Draw draw) {
   count &= ~size_t(1);
   places_.assign(std::bit_ceil(2 * count + 2), 0);
   next_.assign(count, none);
@@ -77,6 +95,7 @@ void LineChains::draw(size_t count, const Vec3f* points, Crossings crossings, Dr
     for (size_t i = 0; i < count; ++i) {
       if (drawn_[i / 2] || (!loops && partners_[i] != none)) continue;
       follow(points, i);
+      if (start == Start::Left) beginLeft(loops);
       draw(line_.size(), line_.data(), loops);
     }
 }

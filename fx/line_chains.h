@@ -13,11 +13,14 @@ class LineChains {
  public:
   // Where more than two segments meet all lines end, or those that run on do so.
   enum class Crossings { End, RunOn };
+  // Lines begin with a segment as it came, or on the left, whatever came first: two elements that share a line draw the
+  // same dashes, and round what turns they stay.
+  enum class Start { Given, Left };
   // A closed line ends with its first point.
   using Draw = FunctionRef<void(size_t count, const Vec3f* points, bool closed)>;
 
   // Points of separate segments, two each.
-  void draw(size_t count, const Vec3f* points, Crossings crossings, Draw draw);
+  void draw(size_t count, const Vec3f* points, Crossings crossings, Start start, Draw draw);
   // Of the line that is being drawn, the point at which each segment begins.
   const std::vector<size_t>& starts() const { return starts_; }
 
@@ -28,6 +31,7 @@ class LineChains {
   void join(uint32_t a, uint32_t b) { partners_[a] = b, partners_[b] = a; }
   void joinStraight(const Vec3f* points, uint32_t first);
   void follow(const Vec3f* points, size_t from);
+  void beginLeft(bool closed);
 
   std::vector<uint32_t> places_;    // by the hash of a point: the first one there, counted from 1
   std::vector<uint32_t> next_;      // by point: another one in its place

@@ -59,6 +59,10 @@ bool isWithin(float pixels, const RDRenderState& view, size_t count, At at) {
   return true;
 }
 
+LineChains::Start startOf(const LineSet& set) {
+  return set.flags & LineFlag::ScaledPattern ? LineChains::Start::Left : LineChains::Start::Given;
+}
+
 }  // namespace
 
 void RDFXImp::points(const PointArray& points, const uint8_t* colours) {
@@ -196,7 +200,7 @@ void RDFXImp::paintLines(const LineSet& set) {
                   {count, points}});
   };
   const auto crossings = exports() ? LineChains::Crossings::RunOn : LineChains::Crossings::End;
-  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), crossings, draw);
+  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), crossings, startOf(set), draw);
 }
 
 // The pattern of edges runs on over what a clip took away.
@@ -211,7 +215,7 @@ void RDFXImp::paintCutLines(const LineSet& set) {
   }
   if (seenParts_.empty()) return;
   std::ranges::sort(seenParts_, {}, [](const SeenPart& part) { return std::pair(part.segment, part.start); });
-  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), LineChains::Crossings::End,
+  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), LineChains::Crossings::End, startOf(set),
                [&](size_t count, const Vec3f* points, bool closed) {
                  cutLine_.begin(points[0]);
                  for (size_t i = 0; i + 1 < count; ++i) {

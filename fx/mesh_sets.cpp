@@ -56,7 +56,7 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
   options.extractEdges = false;
   const bool fills = faces && options.fillFaces, shades = !view().wireframeDisplay && (paints() || exports());
   // Other edges are lines that the set draws itself.
-  const bool collects = edges && (shades || (finds && set.adjacency));
+  const bool collects = edges && (shades || (finds && set.adjacency) || (!set.smooth && isPatterned(set)));
   if (set.adjacency && (finds || (collects && fills))) {
     collectFromTables(set, edges, finds);
     const bool whole = exports() || context_->passKind == PassKind::None;

@@ -20,6 +20,7 @@ TEST(LineChains, JoinWhatMeets) {
     segments.push_back({Vec3f{5, 50, 0}, end});
   segments.push_back({Vec3f{NAN, 0, 0}, Vec3f{1, 0, 0}}), segments.push_back({Vec3f{3, 0, 0}, Vec3f{3, 0, 0}});
   LineChains chains;
+  std::vector<Vec3f> longest[2];
   for (int k = 0; k < 20; ++k) {
     std::shuffle(segments.begin(), segments.end(), random);
     for (auto& segment : segments)
@@ -28,8 +29,11 @@ TEST(LineChains, JoinWhatMeets) {
     const auto draw = [&](size_t count, const Vec3f* points, bool loop) {
       (loop ? closed : open).push_back(count);
       EXPECT_EQ(points[0] == points[count - 1], loop);
+      if (count < 3) return;
+      if (k == 0) longest[loop].assign(points, points + count);
+      EXPECT_TRUE(std::ranges::equal(longest[loop], std::span(points, count)));  // from the same end
     };
-    chains.draw(2 * segments.size(), segments[0].data(), LineChains::Crossings::End, draw);
+    chains.draw(2 * segments.size(), segments[0].data(), LineChains::Crossings::End, LineChains::Start::Left, draw);
     std::sort(open.begin(), open.end());
     EXPECT_EQ(open, (std::vector<size_t>{2, 2, 2, 20}));
     EXPECT_EQ(closed, (std::vector<size_t>{13}));
@@ -45,7 +49,7 @@ TEST(LineChains, RunOnThroughCrossings) {
     }
   const auto lines = [&](LineChains::Crossings crossings) {
     std::vector<size_t> sizes;
-    LineChains().draw(points.size(), points.data(), crossings,
+    LineChains().draw(points.size(), points.data(), crossings, LineChains::Start::Given,
                       [&](size_t count, const Vec3f*, bool) { sizes.push_back(count); });
     std::ranges::sort(sizes);
     return sizes;
