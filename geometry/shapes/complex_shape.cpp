@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "displaylist/builder.h"
+#include "draw/draw_context.h"
 #include "geometry/curves/curve_elements.h"
 #include "geometry/shapes/pack_groups.h"
 #include "geometry/shapes/texture_frame.h"
@@ -60,6 +61,7 @@ void store(OpenElementState& builder, BuiltRegion& built, Region& region) {
 }  // namespace
 
 void ComplexShape::draw(RDDrawContext& context) {
+  if (region.endsSurface && context.renderState->wireframeDisplay) return;  // which draws the same lines
   if (isPartBeside(region.points.first(region.count), context)) return;
   region.distances = &distances;
   drawRegion(context, region);

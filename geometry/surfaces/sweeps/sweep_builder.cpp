@@ -214,7 +214,10 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
   const auto close = [&](const ContourList& profile, Vec3d outwards) {
     contours.takeContours(profile);
     fitPlaneFacing(contours, outwards);
-    addRegion(builder, -1, false);
+    ComplexShape* const cap = makeCap(builder);
+    if (!cap) return;
+    builder.add<ComplexShape>()->region = cap->region;
+    builder.cache->geometryPool.free(cap);
   };
   close(first, -way), close(last, wayOut);
 }

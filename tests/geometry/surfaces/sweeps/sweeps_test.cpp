@@ -540,6 +540,24 @@ TEST(Sweep, HasTheTextureOfItsProfileAtBothEnds) {
   for (const double way : {-40, 40}) EXPECT_LT(face.differences(painted(way), 10), 20u) << way;
 }
 
+// The ends have the lines of the sides, whose dashes others would fill.
+TEST(Sweep, HasNoFurtherLinesAtItsEndsInWireframe) {
+  const auto painted = [](int capped) {
+    BoundView view(pictureSize, pictureSize);
+    rd_viewWireframe(view.view, 0, 0);
+    view.element(rd_defineMatSymb(0, 0, 1, 0xFF00FF00), [&](RDElement* e) {
+      rd_beginSweepProject(e, capped);
+      for (const double height : {0.0, 30.0})  // unlike profiles
+        addFace(e, {{30, 30 + height, 0}, {100 + height, 40 + height, 0}, {90, 110 + height, 9}, {40, 90 + height, 9}});
+      rd_endSweep(e);
+    });
+    return view.paint();
+  };
+  const Picture open = painted(0);
+  EXPECT_GT(open.pixels.size() - open.count(paperColour), 300u);
+  EXPECT_EQ(open.differences(painted(1), 10), 0u);
+}
+
 TEST(Sweep, GivesBackWhatItTookFromItsCache) {
   MappedScene view(pictureSize, pictureSize);
   const RDMatSymb* const symbology = view.symbology(view.material({}));
