@@ -148,11 +148,6 @@ ViewMargin LocateSink::edgeMargin() const {
 }
 
 void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t count, const ViewMargin& edges) {
-  ConvexFace polygon;
-  polygon.count = count;
-  std::copy_n(corners, count, polygon.corners);
-  const bool isInside = polygon.clip(context_->renderState->planes);
-  if (!isInside && !(edges.everywhere > 0)) return;
   // By the diagonals of a quad: two of its corners may lie in one place.
   const Vec3f &a = corners[0], &b = corners[1], &c = corners[2];
   const Vec3f normal = count == 4 ? cross(c - a, corners[3] - b) : cross(b - a, c - a);
@@ -160,12 +155,19 @@ void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t coun
   const bool turns = options_->sideFlag != (isMirrored(*context_) && !options_->normalsOut);
   const float away = context_->renderState->def.perspective ? dot(normal, a) : -normal.z;
   const Restore farther(handicap_, locate.mode & LocateBit::Normals && (turns ? away < 0 : away > 0) ? 1.001f : 1.0f);
-  bool hit = false;
-  for (size_t i = 2; isInside && i < polygon.count; ++i) {
-    const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
-    hit |= triangle(fan);
+  bool isInside = false, hit = false;
+  // In the triangles that are painted: a quad need not be flat.
+  for (size_t k = 2; k < count; ++k) {
+    ConvexFace part{3, {a, corners[k - 1], corners[k]}};
+    if (!part.clip(context_->renderState->planes)) continue;
+    isInside = true;
+    for (size_t i = 2; i < part.count; ++i) {
+      const Vec3f fan[3] = {part.corners[0], part.corners[i - 1], part.corners[i]};
+      hit |= triangle(fan);
+    }
   }
-  for (size_t i = 0; !isInside && i < count; ++i) hit |= wideSegment(corners[i], corners[(i + 1) % count], edges);
+  for (size_t i = 0; !isInside && edges.everywhere > 0 && i < count; ++i)
+    hit |= wideSegment(corners[i], corners[(i + 1) % count], edges);
   if (!hit || !(locate.mode & LocateBit::Normals)) return;
   const Vec3f n = normals ? curvedNormal(corners, normals, count, locate.hitPoint, normal) : normal;
   locate.hitNormal = normalized(turns ? -n : n);
