@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "display/element_reach.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "resources/symbology.h"
 
@@ -237,8 +238,10 @@ void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   FloatBox box{p, p};
   box.add(q);
   const double tolerance = halfPixel(context_, box.max.z);
-  const float stroke = strokeBeside(context_) * 2 * halfPixel(context_, box.min.z);
-  visitPieces(false, box.widened(stroke), [&](const VisibleRegion::Piece& piece) {
+  const float pixel = 2 * halfPixel(context_, box.min.z), stroke = strokeBeside(context_) * pixel;
+  // Of a wide line a part can show whose middle lies beside the view.
+  const float reach = std::max(context_.halfWidth(), halfEdgeWidth(context_)) * pixel;
+  visitPieces(false, box.widened(reach), [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
     if (region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
           return narrow(plane, p, q, tolerance, begin, end, plane.bare ? stroke : 0);

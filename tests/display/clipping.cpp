@@ -4,6 +4,7 @@
 #include <numeric>
 #include <set>
 
+#include "resources/symbology.h"
 #include "tests/display/scene.h"
 
 namespace {
@@ -324,6 +325,24 @@ TEST(Clipping, LinesAreCutAtTheBoundaryAndGoOnThroughTheirPieces) {
       if (runs.empty()) { ASSERT_TRUE(scene.fx.calls.empty()); }
     }
   });
+}
+
+TEST(Clipping, WideEdgesStayWhoseMiddleLiesBesideTheView) {
+  Scene scene;
+  const Definition half{{{-1, 0, 0, -20}}};
+  scene.clip({&half});
+  MatSymb symbology;
+  scene.context.symbology = &symbology;
+  const Vec3f points[] = {{-30, -52, 0}, {40, -52, 0}};
+  uint16_t pair[] = {0, 1};
+  const TriFaceGroup group{TriFaceGroup::Pairs, 2, pair, 0, 1};
+  for (const int width : {1, 7}) {
+    symbology.width = decltype(symbology.width)(width);
+    scene.fx.calls.clear();
+    scene.display.setPointArrays(2, points, nullptr, nullptr, nullptr);
+    scene.display.drawPolygons(true, false, 1, &group);
+    EXPECT_EQ(scene.fx.named("mesh").size(), width > 1 ? 1u : 0u);
+  }
 }
 
 TEST(Clipping, WhatLiesInASharedPlaneIsDrawnOnce) {
