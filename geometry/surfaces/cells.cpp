@@ -50,7 +50,8 @@ void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture
   constexpr size_t least = 32;
   const size_t more = std::min(least - std::min(cellsLeft_, least), cellsMore_);
   cellsLeft_ += more, cellsMore_ -= more;
-  if (!inside && view_.perspective && (patch.n == 1) != (patch.m == 1)) limitStrips();
+  // What only casts shadows may lie anywhere.
+  if ((!inside || view_.onlyCasts) && view_.perspective && (patch.n == 1) != (patch.m == 1)) limitStrips();
 }
 
 // Of a surface of straight lines both ends are as fine as the nearer one must be: the lines have no points in between.

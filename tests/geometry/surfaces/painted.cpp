@@ -484,6 +484,24 @@ TEST(Surface, HasFewFacesFromVeryNear) {
   }
 }
 
+// All of a gallery that runs past the eye casts shadows, also what lies behind it.
+TEST(Surface, HasFewFacesInShadows) {
+  BoundView view(960, 600);
+  RDElement* const e = view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* open) {
+    const double way[] = {1100, 0, 0}, centre[] = {0, 0, 0};
+    rd_beginSweepExtrude(open, way, nullptr, 1, 0);
+    rd_addCircle(open, centre, way, 6, 1);
+    rd_endSweep(open);
+  });
+  const double eye[] = {970, -132, 140}, ahead[] = {0.49, 0.66, -0.56}, up[] = {0, 0, 1};
+  rd_defineCamera(view.view, eye, ahead, up, -125, 125, -78, 78, 13, 780, 260, 1);
+  view.paint();
+  RDDrawContext& context = view.view->drawContext;
+  const Restore casts(context.shadowPass, uint32_t(ShadowPass::Volume));
+  const Restore whole(context.insideView, true);
+  EXPECT_LT(facesOf(e, view), 1000);
+}
+
 // What shows through is drawn in several passes.
 TEST(Surface, IsDividedOnceForAllPassesOfAPaint) {
   struct : RecordingFx {
