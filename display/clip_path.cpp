@@ -7,6 +7,7 @@
 #include "display/element_reach.h"
 #include "draw/colour.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 #include "resources/symbology.h"
 
 namespace {
@@ -66,13 +67,16 @@ bool limitToCursor(const RDDrawContext& context, bool face, FloatBox& box) {
     box.max[i] = std::min(box.max[i], std::max(high * scales[0], high * scales[1]));
     if (box.min[i] > box.max[i]) return false;
   }
-  // Faces are found where they are seen.
-  const auto isBeside = [&](const Plane& plane) {
+  if (!face) return true;
+  // Faces are found where they are seen, and with their wide edges.
+  const float half = halfEdgeWidth(context);
+  const ViewMargin margin = half > 0.5f ? pixelMargin(view, half) : ViewMargin{};
+  for (uint32_t k = 0; k < 6; ++k) {
     Vec3f corner;
-    for (size_t i = 0; i < 3; ++i) corner[i] = plane.normal[i] < 0 ? box.min[i] : box.max[i];
-    return distance(plane, corner) < 0;
-  };
-  return !face || std::none_of(view.planes, view.planes + 6, isBeside);
+    for (size_t i = 0; i < 3; ++i) corner[i] = view.planes[k].normal[i] < 0 ? box.min[i] : box.max[i];
+    if (distance(view.planes[k], corner) + margin.at(k, corner) < 0) return false;
+  }
+  return true;
 }
 
 // Whether the line of sight through the cursor has met a face, and a triangle only behind it or not at all.

@@ -338,23 +338,24 @@ TEST_F(Locate, findsTheSameFaceThroughAClipThatLeavesIt) {
   RDElement* const faces = scene.element(rd_defineMatSymb(red, red, 3, 0), [&](RDElement* e) {
     for (int i = 0; i < 300; ++i) {
       const double x = place(18), y = place(14), z = place(9);
-      double corners[9];
-      for (size_t k = 0; k < 9; ++k) corners[k] = (k % 3 == 0 ? x : k % 3 == 1 ? y : z) + place(6);
-      rd_addShape(e, 3, corners, 1);
+      double corners[12];
+      for (size_t k = 0; k < 12; ++k) corners[k] = (k % 3 == 0 ? x : k % 3 == 1 ? y : z) + place(6);
+      i % 2 ? rd_addShape(e, 3, corners, 1) : rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr);
     }
   });
   for (const int32_t perspective : {0, 1})
-    for (const bool wireframe : {false, true}) {
-      wireframe ? rd_viewWireframe(scene.view, 0, 0) : rd_viewSmooth(scene.view, 0, 0);
+    for (const int32_t display : {0, 1, 2}) {  // smooth, with wide edges, wireframe
+      display == 2 ? rd_viewWireframe(scene.view, 0, 0) : rd_viewSmooth(scene.view, 0, uint32_t(display));
       rd_defineCamera(scene.view, &eye.x, &ahead.x, &up.x, -20, 20, -15, 15, 10, 90, 50, perspective);
       for (int i = 0; i < 200; ++i) {
         const double at[] = {20 + place(20), 24 + place(24)}, radius = i % 3;
-        Vec3d free, cut;
-        const int32_t found = rdi_locateSurface(scene.view, faces, at, radius, 1, &free.x, nullptr, nullptr);
+        Vec3d free, cut, normals[2];
+        const int32_t found = rdi_locateSurface(scene.view, faces, at, radius, 1, &free.x, &normals[0].x, nullptr);
         rdi_pushTransClip(scene.view, 0, nullptr, 0, half);
-        ASSERT_EQ(rdi_locateSurface(scene.view, faces, at, radius, 1, &cut.x, nullptr, nullptr), found);
+        ASSERT_EQ(rdi_locateSurface(scene.view, faces, at, radius, 1, &cut.x, &normals[1].x, nullptr), found);
         rd_popTransClip(scene.view);
-        ASSERT_LT(length(free - cut), 1e-3) << perspective << wireframe << ' ' << at[0] << ' ' << at[1];
+        ASSERT_LT(length(free - cut), 1e-3) << perspective << display << ' ' << at[0] << ' ' << at[1];
+        ASSERT_LT(length(normals[0] - normals[1]), 1e-3) << perspective << display << ' ' << at[0] << ' ' << at[1];
       }
     }
 }
