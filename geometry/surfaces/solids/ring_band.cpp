@@ -115,9 +115,11 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
 void SolidPass::draw(ConeSet cone) const {
   prepare(cone);
   if (!shaped) cone.normals = nullptr;
-  // Its silhouettes run straight from one ring to the other, so both have their points at the same angles.
+  // Its silhouettes run straight from one ring to the other, so both have their points at the same angles. Within a
+  // thin tube of four sides they would be hidden.
+  constexpr size_t fewest = 8;
   size_t &first = cone.rings[0].segments, &last = cone.rings[1].segments;
-  if (parts.hiddenEdges && first && last) first = last = std::max(first, last);
+  if (parts.hiddenEdges && first && last) first = last = std::max({first, last, fewest});
   const auto drawWhole = [&] {
     parts.faces || parts.hiddenEdges ? context_.fx->cone(cone) : drawRims(cone.rings[0], cone.rings[1]);
   };

@@ -91,6 +91,23 @@ TEST(Cone, HasAWholeContour) {
     }
 }
 
+// However the few corners of its rings are turned.
+TEST(Cone, HasBothContoursWhenItIsThin) {
+  for (const double radius : {1.0, 1.5, 2.0})
+    for (int i = 0; i < 8; ++i) {
+      const Vec3d side{std::cos(0.2 * i), 0, std::sin(0.2 * i)}, depth{-side.z, 0, side.x};
+      const HostCone tube{side, depth, {60, 10, 0}, {70, 150, 0}, radius, radius};
+      const Picture lines = paintSolid({"", rd_viewRasterHLine}, [&](RDElement* e) { tube.add(e); });
+      int gaps = 0;
+      for (int y = 20; y < 140; ++y) {
+        int drawn = 0;
+        for (int x = 0; x < pictureSize; ++x) drawn += lines.at(x, y) != paperColour;
+        gaps += drawn < 2;
+      }
+      EXPECT_EQ(gaps, 0) << radius << ' ' << i;
+    }
+}
+
 // What a clip leaves has the rims and normals that it had.
 TEST(Cone, KeepsItsEndsUnderAClip) {
   const HostCone drum{{0, 1, 0}, {1, 0, 0}, {60, 80, 0}, {60, 80, -30}, 40, 40, true};
