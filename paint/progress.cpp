@@ -116,7 +116,7 @@ void heedBookmarks(RDView& view) {
 }
 
 Rect withMargin(RDView& view, const Rect& area) {
-  const int32_t m = marginOf(view);
+  const int32_t m = isEmpty(area) ? 0 : marginOf(view);
   return intersection({area.x - m, area.y - m, area.w + 2 * m, area.h + 2 * m}, view.renderState.viewport);
 }
 

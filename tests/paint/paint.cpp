@@ -218,9 +218,11 @@ TEST(Paint, CutsRectanglesAtTheBorderOfTheView) {
   Scene scene;
   for (const auto& part : cases) {
     rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, extent, paper);
+    rd_viewSmooth(scene.view, 0, 1);  // a part takes in what lies around it, for its edges
     scene.paint();
     rd_defineBGColor(scene.view, blank);
     EXPECT_EQ(rd_blankArea(scene.view, 9, beside, size), 0);
+    EXPECT_EQ(rd_paintFrame(scene.view, 9, beside, size), 0);
     EXPECT_EQ(scene.picture().count(seenRed), 0u);
     EXPECT_EQ(rd_blankArea(scene.view, 9, part.origin, part.size), 0);
     const Picture picture = scene.picture();
