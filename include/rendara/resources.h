@@ -13,7 +13,7 @@
    below 0 is none. World widths hold for a width below 1, and go with dash lengths, not with styles. They are the
    widths of a line at its start and at its end, in units of the world; with `world_flag` the line turns its breadth to
    the eye, else it lies in the xy plane that rd_defineTransClip sets, whatever the transform of rd_beginElement:
-   upright drawings want the flag. */
+   upright drawings want the flag. A root transform and clips scale them, by the direction that is stretched most. */
 
 /* A line that is invisible beside a visible fill gets the fill's colour; rd_defineFullMatSymb leaves it invisible. */
 RD_API const RDMatSymb* rd_defineMatSymb(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style);

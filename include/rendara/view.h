@@ -87,7 +87,7 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
 /* Three corners of the far side of what is seen (bottom left, bottom right, top left, as the eye sees them: mirrored
    ones show nothing) and the near corner in front of the first. `fraction` is the size of the near side, 1 in a
-   parallel view. */
+   parallel view, which sees a pixel's size more at both ends of its depth: cut thin slices out with a clip. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 /* A view of a plan. Its points, too, have three coordinates; elements lie at the depths of rd_beginElement2d. It tells
