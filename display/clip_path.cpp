@@ -102,6 +102,11 @@ float strokeBeside(const RDDrawContext& context) {
   return context.locate.mode && cutsPixels && symbology && symbology->width > 1 ? context.halfWidth() : 0;
 }
 
+// How far the painted line can lie beside a segment or the edge of a face, at this depth.
+float lineReach(const RDDrawContext& context, float z) {
+  return std::max(context.halfWidth(), halfEdgeWidth(context)) * 2 * halfPixel(context, z);
+}
+
 // Where parts of a segment meet, it goes on.
 void mergeParts(std::vector<std::pair<double, double>>& parts, double gap) {
   if (parts.size() < 2) return;
@@ -242,10 +247,9 @@ void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   FloatBox box{p, p};
   box.add(q);
   const double tolerance = halfPixel(context_, box.max.z);
-  const float pixel = 2 * halfPixel(context_, box.min.z), stroke = strokeBeside(context_) * pixel;
+  const float stroke = strokeBeside(context_) * 2 * halfPixel(context_, box.min.z);
   // Of a wide line a part can show whose middle lies beside the view.
-  const float reach = std::max(context_.halfWidth(), halfEdgeWidth(context_)) * pixel;
-  visitPieces(false, box.widened(reach), [&](const VisibleRegion::Piece& piece) {
+  visitPieces(false, box.widened(lineReach(context_, box.min.z)), [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
     if (region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
           return narrow(plane, p, q, tolerance, begin, end, plane.bare ? stroke : 0);
@@ -347,6 +351,7 @@ void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
     for (size_t k = 0; k < 3; ++k) corners[i].weights[k] = triangle_[k] == point;
     box.add(corners[i].position);
   }
+  if (context_.locate.mode) box = box.widened(lineReach(context_, box.min.z));  // clicks find faces by their edges, too
   visitPieces(true, box, [&](const VisibleRegion::Piece& piece) {
     corners_.assign(corners.begin(), corners.end());
     if (region_.forEachPlane(piece, [&](int32_t number, const ClipPlane& plane) { return cut(number, plane); }))

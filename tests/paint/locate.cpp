@@ -6,6 +6,7 @@
 #include <random>
 #include <vector>
 
+#include "tests/display/definition.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -80,6 +81,24 @@ TEST_F(Locate, findsWideLinesWhereTheyArePainted) {
   for (const int y : {10, 15, 25, 30}) {
     rd_bookmark(scene.view, 0, 0);
     EXPECT_EQ(find(30, y, 1) == line, picture.at(30, y) != seenWhite) << y;
+  }
+}
+
+TEST_F(Locate, findsSurfacesByTheirWideEdgesWhereASectionCutsThem) {
+  rd_viewSmooth(scene.view, 0, 1);
+  const Definition section{{{-1, 0, 0, -40}}};
+  rd_defineTransClip(scene.view, 1, 0, nullptr, 0, section.host()), rd_pushTransClip(scene.view, 1);
+  RDElement* const sheet = scene.element(rd_defineMatSymb(red, red, 12, 0), [&](RDElement* e) {
+    const double corners[] = {10, 16, 0, 50, 16, 0, 10, 34, 0, 50, 34, 0};
+    rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr);
+  });
+  const Picture picture = scene.paint();
+  for (const int y : {6, 12, 16, 25, 34, 38, 44}) {
+    const double at[] = {20, double(y)};
+    double place[3], normal[3] = {};
+    rd_bookmark(scene.view, 0, 0);
+    rdi_locateSurface(scene.view, sheet, at, 1, 1, place, normal, nullptr);
+    EXPECT_EQ(std::abs(normal[2]) > 0.9, picture.at(20, y) != seenWhite) << y;
   }
 }
 
