@@ -100,7 +100,7 @@ bool DeviceGlib::growScratch(std::initializer_list<DeviceScratch::Use> uses) {
 }
 
 void DeviceGlib::beginFrame(RDDrawContext* context) {
-  flushFaces();
+  flushFaces(), forgetPaintedLines();
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
   layer_ = 0;
@@ -125,6 +125,7 @@ void DeviceGlib::setMatrix(const float* m) {
 void DeviceGlib::setLayer(int layer) { projectionChanged_ |= std::exchange(layer_, layer) != layer; }
 
 void DeviceGlib::setViewport(int x, int y, int width, int height) {
+  forgetPaintedLines();  // those of another view
   planner_.view().setViewport(x, y, width, height);
   if (frame_) x -= frame_->x, y -= frame_->y;
   const gpu::Area whole{x, y, width, height};
@@ -174,7 +175,7 @@ void DeviceGlib::beginSoftPass() {
 void DeviceGlib::forgetLoans() {
   placedLights_ = {};
   projectionChanged_ = true;
-  if (!lineGroups_) return table_.restart(), projections_.clear();
+  if (!lineGroups_) return table_.restart(), projections_.clear(), forgetPaintedLines();
   table_.forgetRecords();
   for (Projection& each : projections_) each.slice = {};
 }

@@ -60,6 +60,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
+  std::unique_ptr<PausedLines> takePaintedLines() override;
+  void bringPaintedLines(std::unique_ptr<PausedLines> lines) override;
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(shown_)); }
   void keepMargin(const Rect& area, const Rect& around) override;
@@ -184,8 +186,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   bool isOrdered(const LineGroup& group) const;
   Vec2<int32_t> endOfPage() const;
   const gpu::Texture* depthsOfLines(std::span<LineGroup> groups);
+  const gpu::Texture* depthsOfPainted(std::span<const LineGroup> groups);
+  const gpu::Texture* gatherDepths(std::span<LineGroup> groups, DeviceScratch::Use use,
+                                   FunctionRef<bool(const LineGroup&)> counts);
+  void forgetPaintedLines();
   struct AskedDepths {  // in which lines find out where they are seen
-    const gpu::Texture *picture = nullptr, *lines = nullptr;
+    const gpu::Texture *picture = nullptr, *lines = nullptr, *painted = nullptr;
   };
   void paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
              const AskedDepths& asked, bool more);
@@ -198,7 +204,9 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   };
 
   // paused.cpp
+  struct KeptLines;
   struct Paused;
+  struct Painted;
   struct Margin {
     d3d::KeptPicture picture;
     gpu::Area inner;  // that stays as it is painted
@@ -256,8 +264,9 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   d3d::LinePlanner planner_;
   d3d::Pass pass_ = d3d::Pass::Solid;
   std::vector<LineGroup> lines_;
-  size_t lineGroups_ = 0;      // in use
-  std::vector<float> levels_;  // of lines that wait, in order
+  size_t lineGroups_ = 0;           // in use
+  std::vector<LineGroup> painted_;  // those that waited before, for the edges of glass
+  std::vector<float> levels_;       // of lines that wait, in order
   std::vector<Vec3f> listed_;
   d3d::FaceBatch over_;  // faces on their way to the lines
 

@@ -198,6 +198,7 @@ void DeviceGlib::flushLines(bool more) {
   const bool asks = frame_ && anyAsks(groups);
   const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;
   const gpu::Texture* const lines = asks ? depthsOfLines(groups) : nullptr;
+  const gpu::Texture* const painted = asks ? depthsOfPainted(groups) : nullptr;
   const auto meetsLater = [&](size_t i) {
     const gpu::Area area = groups[i].place(viewOf(groups[i].kind));
     return std::ranges::any_of(groups.subspan(i + 1, std::min(farthest, groups.size() - i - 1)), [&](LineGroup& later) {
@@ -214,8 +215,11 @@ void DeviceGlib::flushLines(bool more) {
       if (!group.faces.empty())
         paintNow(group.kind, group.faces);
       else
-        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines}, more || meetsLater(i));
+        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines, painted}, more || meetsLater(i));
     }
+  for (LineGroup& group : groups)
+    if (group.test == Seen && group.kind.pass != d3d::Pass::Glass && !group.strokes.empty())
+      std::swap(painted_.emplace_back(), group);
 }
 
 // In perspective lines hardly lie behind each other so exactly that their order would be seen.
@@ -228,11 +232,29 @@ const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
   const auto ordered = [this](const LineGroup& g) { return isOrdered(g) && !g.strokes.empty(); };
   const auto count = std::ranges::count_if(groups, ordered);
   if (!count || (count == 1 && !std::ranges::find_if(groups, ordered)->strokes.differ())) return nullptr;
-  if (!growScratch({DeviceScratch::Volumes})) return nullptr;
-  gpu::Texture* const depths = frame_->scratch->on(*device_, DeviceScratch::Volumes);
+  return gatherDepths(groups, DeviceScratch::Volumes, ordered);
+}
+
+// Null where none are in the way.
+const gpu::Texture* DeviceGlib::depthsOfPainted(std::span<const LineGroup> groups) {
+  const auto isGlass = [](const LineGroup& g) { return g.kind.pass == d3d::Pass::Glass; };
+  if (painted_.empty() || std::ranges::none_of(groups, isGlass)) return nullptr;
+  return gatherDepths(painted_, DeviceScratch::Painted, [](const LineGroup&) { return true; });
+}
+
+void DeviceGlib::forgetPaintedLines() {
+  for (LineGroup& group : painted_) group.clear();
+  if (!lineGroups_ && !painted_.empty()) lines_.swap(painted_);  // the next ones need as much memory
+  painted_.clear();
+}
+
+const gpu::Texture* DeviceGlib::gatherDepths(std::span<LineGroup> groups, DeviceScratch::Use use,
+                                             FunctionRef<bool(const LineGroup&)> counts) {
+  if (!growScratch({use})) return nullptr;
+  gpu::Texture* const depths = frame_->scratch->on(*device_, use);
   if (!device_->clear({{}, depths}, {0, 0, frame_->width, frame_->height}, {}, 0.0f)) return nullptr;
   for (LineGroup& group : groups) {
-    if (!ordered(group)) continue;
+    if (!counts(group)) continue;
     gpu::Draw draw = drawIn(group.kind);
     draw.targets.depth = depths;
     draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
@@ -269,6 +291,7 @@ void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind
   draw.depth = depth, draw.blend = kind.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
+  if (kind.pass == d3d::Pass::Glass && test != d3d::LineTest::ByDepth) draw.textures[2].texture = asked.painted;
   const bool softEdges = kind.pass != d3d::Pass::Multiply || !hasOtherPaper();
   group.strokes.draw(*device_, draw, test, more, viewOf(kind), endOfPage(), softEdges);
 }

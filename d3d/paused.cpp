@@ -1,21 +1,50 @@
 // A picture that is shown before all its faces are there has the lines that came so far, and goes on without them.
 #include "d3d/device_glib.h"
 
-struct DeviceGlib::Paused final : PausedLines {
-  d3d::KeptPicture picture;
-  std::vector<LineGroup> lines;
+// Lines that outlast a frame.
+struct DeviceGlib::KeptLines {
+  std::vector<LineGroup> groups;
   std::vector<Projection> projections;  // theirs
+
+  KeptLines(std::vector<LineGroup> all, const DeviceGlib& glib) : groups(std::move(all)) {
+    for (const LineGroup& group : groups) projections.push_back(glib.projections_[group.kind.projection]);
+  }
+  std::vector<LineGroup> bringTo(DeviceGlib& glib) {
+    for (size_t i = 0; i < groups.size(); ++i)
+      groups[i].kind.projection = glib.projectionOf(projections[i].view, projections[i].inverse);
+    return std::move(groups);
+  }
+};
+
+struct DeviceGlib::Painted final : PausedLines {
+  KeptLines lines;
+  explicit Painted(KeptLines all) : lines(std::move(all)) {}
+};
+
+struct DeviceGlib::Paused final : PausedLines {
+  KeptLines lines, painted;  // that wait, and that came before them
+  d3d::KeptPicture picture;
   std::vector<float> levels;
   d3d::Pass pass = d3d::Pass::Solid;  // in which they came
   Margin margin;
+
+  Paused(KeptLines all, KeptLines before) : lines(std::move(all)), painted(std::move(before)) {}
 };
 
+std::unique_ptr<PausedLines> DeviceGlib::takePaintedLines() {
+  if (painted_.empty()) return nullptr;
+  return std::make_unique<Painted>(KeptLines(std::exchange(painted_, {}), *this));
+}
+
+void DeviceGlib::bringPaintedLines(std::unique_ptr<PausedLines> lines) {
+  if (auto* const brought = dynamic_cast<Painted*>(lines.get())) painted_ = brought->lines.bringTo(*this);
+}
+
 std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
-  if (!frame_ || (!lineGroups_ && margin_.picture.empty())) return nullptr;
+  if (!frame_ || (!lineGroups_ && painted_.empty() && margin_.picture.empty())) return nullptr;
   DeviceGlib::settle();  // textures may change until it goes on
-  auto paused = std::make_unique<Paused>();
-  paused->lines.assign(lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_));
-  for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.kind.projection]);
+  auto paused = std::make_unique<Paused>(KeptLines({lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_)}, *this),
+                                         KeptLines(painted_, *this));
   paused->levels = levels_;
   paused->pass = pass_;
 
@@ -34,11 +63,8 @@ void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   if (!paused || !frame_) return;
   completePicture();
   if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
-  for (size_t i = 0; i < paused->lines.size(); ++i) {
-    const Projection& p = paused->projections[i];
-    paused->lines[i].kind.projection = projectionOf(p.view, p.inverse);
-  }
-  lines_ = std::move(paused->lines), lineGroups_ = lines_.size();
+  lines_ = paused->lines.bringTo(*this), lineGroups_ = lines_.size();
+  painted_ = paused->painted.bringTo(*this);
   levels_ = std::move(paused->levels);
   pass_ = paused->pass;
   margin_ = std::move(paused->margin);

@@ -19,6 +19,7 @@ class DeviceScratch {
 
     Volumes,     // counts of shadow volumes beside a copy of the depth
     SeenDepth,   // a copy of the depth, for lines that ask where they are seen
+    Painted,     // the depths of lines that the picture has, for the edges of glass
     Picture,     // a copy of the colours; for the forward back end what one light adds to them
     WholeDepth,  // a copy of the depth, while one light has its own
     Uses

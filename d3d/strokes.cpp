@@ -19,9 +19,11 @@ constexpr uint32_t vertexCode[] = {
 constexpr uint32_t pixelCode[] = {
 #include "d3d/shaders/stroke.frag.inc"
 };
-// By the number that tells them what they draw: a LineTest, eight times a Part and 32 times an Alike.
+// By the number that tells them what they draw: a LineTest, eight times a Part, 32 times an Alike, and 256 where
+// painted lines count.
+constexpr size_t overPainted = 256;
 constexpr auto familyOf(const char* name, std::span<const uint32_t> code) {
-  std::array<gpu::Shader, 5 * 32> all{};
+  std::array<gpu::Shader, overPainted + 5 * 32> all{};
   for (uint32_t i = 0; i < all.size(); ++i) all[i] = {name, code, i};
   return all;
 }
@@ -303,7 +305,8 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
   for (const Step& step : plan.steps) {
     // What is seldom drawn shares the shaders of all kinds.
     const size_t shaders = 8 * size_t(step.part) + 32 * size_t(isUsual ? step.alike : Alike::None);
-    draw.vertex = &vertexShaders[shaders], draw.pixel = &pixelShaders[size_t(task.test) + shaders];
+    draw.vertex = &vertexShaders[shaders];
+    draw.pixel = &pixelShaders[size_t(task.test) + shaders + (draw.textures[2].texture ? overPainted : 0)];
     draw.depth.write = write && step.hides;
     draw.blend = step.part == Part::Depth && task.colours   ? gpu::Blend::NoColour
                  : step.covers && blend == gpu::Blend::Over ? gpu::Blend::Off
@@ -318,10 +321,11 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
 
 void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
   using gpu::Blend, gpu::Format;
-  const auto add = [&](LineTest test, Part part, Alike alike, Blend blend, std::array<Format, 4> targets) {
+  const auto add = [&](LineTest test, Part part, Alike alike, Blend blend, std::array<Format, 4> targets,
+                       size_t painted = 0) {
     const size_t look = 8 * size_t(part) + 32 * size_t(alike);
     all.push_back({.vertex = vertexShaders[look],
-                   .pixel = pixelShaders[size_t(test) + look],
+                   .pixel = pixelShaders[size_t(test) + look + painted],
                    .colours = targets,
                    .depth = true,
                    .blend = blend});
@@ -338,7 +342,11 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
   for (const Alike alike : {Alike::None, Alike::Solid, Alike::Pieces, Alike::Thin, Alike::Faces})
     add(ByDepth, Part::Depth, alike, Blend::NoColour, picture);
   for (const Blend blend : {Blend::Off, Blend::Over}) add(ByDepth, Part::All, Alike::Faces, blend, picture);
-  for (const LineTest test : {Seen, Behind, Before}) add(test, Part::Depth, Alike::None, Blend::NoColour, picture);
+  for (const LineTest test : {Seen, Behind, Before, Hidden})
+    add(test, Part::All, Alike::None, Blend::Over, picture, overPainted);
+  for (const size_t painted : {size_t(0), overPainted})
+    for (const LineTest test : {Seen, Behind, Before})
+      add(test, Part::Depth, Alike::None, Blend::NoColour, picture, painted);
   for (const Part part : {Part::All, Part::Deep})
     for (const LineTest test : {ByDepth, Seen}) add(test, part, Alike::None, Blend::Multiply, picture);
   for (const Part part : {Part::All, Part::Depth}) add(ByDepth, part, Alike::None, Blend::NoColour, {});

@@ -135,8 +135,9 @@ class Strokes {
   Plan plan(const Task& task, size_t first, size_t last, const View& view, Vec2<int32_t> picture) const;
 
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
-  // size of its targets, and that of lines at texture 1. From column `pageEnd.x` and row `pageEnd.y` on nothing is
-  // painted. `view` is that of the faces. Where `more` comes in the same picture, it may lie behind them.
+  // size of its targets, that of lines at texture 1, and perhaps that of painted ones at texture 2. From column
+  // `pageEnd.x` and row `pageEnd.y` on nothing is painted. `view` is that of the faces. Where `more` comes in the same
+  // picture, it may lie behind them.
   void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
             Vec2<int32_t> pageEnd, bool softEdges = true);
   // All draws that this may need, the usual ones first.

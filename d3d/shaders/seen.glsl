@@ -48,17 +48,35 @@ bool isSeen(vec3 p, vec3 way, float before, float after, bool isJoint, vec3 join
   return seen;
 }
 
-// The rule of draw/line_depths.h: whether a nearer line runs along here.
+// The rule of draw/line_depths.h: whether a nearer line runs along here, of those that wait or of the painted ones.
 layout(binding = 7) uniform sampler2D lineDepths;
+layout(binding = 8) uniform sampler2D paintedDepths;
 
+bool isNearer(float line, float own, float rise) {
+  return line > own + 2 * view.depth.w * abs(rise) + own * exp2(-20);
+}
 bool isCoveredAt(vec3 p, float rise) {
   const ivec2 at = ivec2(floor(p.xy + 0.5));
   if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, pictureSize))) return false;
-  const float own = inPicture(p.z);
-  return texelFetch(lineDepths, at, 0).r > own + 2 * view.depth.w * abs(rise) + own * exp2(-20);
+  return isNearer(texelFetch(lineDepths, at, 0).r, inPicture(p.z), rise);
 }
 bool isBehindLine(vec3 p, vec3 way, float before, float after) {
   const float reach = 2;
   return isCoveredAt(p, way.z) && (before < reach || isCoveredAt(p - way * reach, way.z)) &&
          (after < reach || isCoveredAt(p + way * reach, way.z));
+}
+
+// Not in the gaps of its dashes, nor where it was hidden: there the picture has no depth like that of the line.
+bool isPaintedOverAt(vec3 p, float rise) {
+  const ivec2 at = ivec2(floor(p.xy + 0.5));
+  if (any(lessThan(at, viewFirst())) || any(greaterThanEqual(at, viewEnd()))) return false;
+  const float own = inPicture(p.z), line = texelFetch(paintedDepths, at, 0).r;
+  return isNearer(line, own, rise) && 2 * depthAt(at) > own + line;
+}
+// Most of the pixels around have to be covered: one may miss its line, where the middle lies between two.
+bool isBehindPainted(vec3 p, vec3 way, float before, float after) {
+  const int reach = 2, first = -int(min(before, reach)), last = int(min(after, reach));
+  int covered = 0;
+  for (int i = first; i <= last; ++i) covered += int(isPaintedOverAt(p + way * i, way.z));
+  return 3 * covered > 2 * (last - first + 1);
 }

@@ -17,6 +17,8 @@ const uint test = variant & 7u;
 const bool asksMiddle = test >= 1 && test <= 4, showsHidden = test == 2;
 const bool asksLines = test == 3 || test == 4, showsBehind = test == 3, middleAlone = test == 5;
 
+const bool asksPainted = variant >= 256;  // glass follows them
+
 // The weight of an edge pixel, from its place on the ramp, 0 to 255. On a light ground dark lines would look too heavy,
 // so they rise later.
 float weightOf(int at, uint flags) {
@@ -38,7 +40,9 @@ struct Foot {
 
 // Software drivers go through all kinds of strokes: so this stands once, for all of them.
 bool isWanted(Foot foot) {
-  if (isSeen(foot.place, foot.way, foot.before, foot.after, foot.isJoint, foot.other) == showsHidden) return false;
+  bool seen = isSeen(foot.place, foot.way, foot.before, foot.after, foot.isJoint, foot.other);
+  if (asksPainted) seen = seen && !isBehindPainted(foot.place, foot.way, foot.before, foot.after);
+  if (seen == showsHidden) return false;
   return !asksLines || isBehindLine(foot.place, foot.way, foot.before, foot.after) == showsBehind;
 }
 

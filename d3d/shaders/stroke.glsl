@@ -9,7 +9,7 @@ const uint AlongX = 1u, Back = 2u, Up = 4u, Smooth = 8u, Late = 16u, Whole = 32u
            Darkens = 4096u;
 
 // d3d::Strokes::Part and d3d::Strokes::Alike
-const uint part = variant >> 3 & 3u, alike = variant >> 5;
+const uint part = variant >> 3 & 3u, alike = variant >> 5 & 7u;
 const bool depthAlone = part == 3, deepAlone = part == 1 || depthAlone, softAlone = part == 2;
 const bool areSolid = alike == 1, areThin = areSolid || alike == 2, arePieces = alike == 3, areFaces = alike == 4;
 
