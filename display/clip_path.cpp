@@ -339,8 +339,9 @@ void ClipPath::addPolyline(bool unseen) {
 void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
   if (a == b || b == c || c == a) return;
   if (!points_.isDrawable(a) || !points_.isDrawable(b) || !points_.isDrawable(c)) return;
-  if (isBeaten(context_, points_.positions[a], points_.positions[b], points_.positions[c], points_.modelTolerance))
-    return;
+  const Vec3f &p = points_.positions[a], &q = points_.positions[b], &r = points_.positions[c];
+  if (p == q || q == r || r == p) return;  // as rings of unlike counts have them
+  if (isBeaten(context_, p, q, r, points_.modelTolerance)) return;
   triangle_ = {a, b, c};
   std::sort(triangle_.begin(), triangle_.end(), [&](size_t i, size_t j) { return comesFirst(i, j); });
   std::array<Corner, 3> corners;

@@ -67,7 +67,8 @@ TEST(Rings, OfDifferentCountsMakeAWholeSurface) {
   for (size_t i = 0; i + 3 <= mesh.indices.size(); i += 3)
     for (size_t k = 0; k < 3; ++k) {
       const auto a = key(i + k), b = key(i + (k + 1) % 3);
-      if (a != b) a < b ? ++edges[{a, b}] : --edges[{b, a}];
+      EXPECT_NE(a, b);
+      a < b ? ++edges[{a, b}] : --edges[{b, a}];
     }
   for (const auto& [edge, sum] : edges) EXPECT_EQ(sum, 0);
   EXPECT_NEAR(area(mesh), 4 * 3.14159 * 400, 900);
