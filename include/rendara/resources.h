@@ -17,7 +17,7 @@
 
 /* A line that is invisible beside a visible fill gets the fill's colour; rd_defineFullMatSymb leaves it invisible. */
 RD_API const RDMatSymb* rd_defineMatSymb(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style);
-/* With indices into the colour table that the view has selected; the packed colours hold without one. */
+/* With indices into the colour table that the view has selected; the packed colours hold for an index below 0. */
 RD_API const RDMatSymb* rd_defineMatSymbCI(int32_t line_index, int32_t fill_index, uint32_t line_color,
                                            uint32_t fill_color, int32_t width, uint32_t style);
 /* With world widths, and a gradient, an extended symbology and a render material, or 0 for each. */
@@ -124,9 +124,10 @@ RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
    whose first corner is at the bottom left a picture stands upside down, which 1, 0, 0, 0, -1, 1 mends. A view shows
    geometry mappings under flag 16 of its mode, all others under 4 and 8 together. */
 
-/* The coefficients of diffuse, ambient and specular light are balanced: a sum that would be too dark or too bright is
-   scaled. coefficient4 counts in place of `diffuse` where it is larger; coefficient7 is not read. The power of
-   highlights is 1 to 127. Option 1: casts no shadow. Glass that shines hides what is behind it, on devices less. */
+/* The coefficients of diffuse, ambient and specular light are balanced: they are scaled down where diffuse and ambient
+   are more than 1 together, or all three more than 1.5, and up where they would be too dark. coefficient4 counts in
+   place of `diffuse` where it is larger; coefficient7 is not read. The power of highlights is 1 to 127. Option 1: casts
+   no shadow. Glass that shines hides what is behind it, on devices less. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,

@@ -43,8 +43,8 @@ RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_heig
 /* Shows the elements of the source in the target, with its definition, background, modes, settings and viewlets. Both
    have one list: what is assigned to one is in the other. For views of one model with notes of their own assign its
    elements to each view. Clone first, then bind the target, also to a plot. The source has a window of its own:
-   viewlets, and views that are not bound yet, give 14. Exposure, current symbology and the clips that are pushed are
-   each one's own. */
+   viewlets, and views that are not bound yet, give 14. Exposure, window grid, current symbology and the clips that are
+   pushed are each one's own. */
 RD_API int32_t rd_cloneView(RDView* source, RDView* target);
 /* The colour of the paper, which the next whole paint shows. */
 RD_API void rd_defineBGColor(RDView* view, const float* colour);
@@ -180,8 +180,8 @@ RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
 /* The picture keeps how much of each pixel was covered, which rd_copyImage32ToBands reads. Bind the view first. The
    software rasterizer paints it then, also when this is off again, until the view comes to another window: take such
-   pictures from a view of their own, as rd_cloneView makes. Where lights shine, cut-outs of texel formats 6 and 7 leave
-   their outlines in the alpha of what hides them. */
+   pictures from a view of their own, as rd_cloneView makes. Returns -1 when it is on, 1 when it is off. Where lights
+   shine, cut-outs of texel formats 6 and 7 leave their outlines in the alpha of what hides them. */
 RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
 /* With the view itself, which is bound, as the other one pictures have depths for rd_readDepth; null ends that. */
 RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);
@@ -204,10 +204,11 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
 
 /* Painting. Flags: 9 paints a finished picture and shows it in the window, 8 paints it alone, 3 paints and shows one of
    many in a movement. 1 is as good as 9, 2 as 3; 0, 4 and 5 give 12.
-   `origin` and `size` limit a paint to a rectangle of pixels, from its top left corner, and may be null. The first
-   paint in a window of this size must be whole: before it a part gives 12. A part shows its transparent elements at
-   once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint; in Phong
-   display that begins anew. Where elements were removed, hidden, moved or highlighted, the host paints anew. */
+   `origin` and `size` limit a paint to a rectangle in pixels of the window, from its top left corner, and may be null.
+   The first paint in a window of this size must be whole: before it a part gives 12. A part shows its transparent
+   elements at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped
+   paint; in Phong display that begins anew. Where elements were removed, hidden, moved or highlighted, the host paints
+   anew. */
 
 /* Paints what is opaque; rd_paintLast has to follow for transparent elements and text. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
@@ -458,7 +459,7 @@ RD_API int32_t rd_copyBuffer(RDView* view, uint32_t source, uint32_t target, con
                              uint32_t depth);
 /* Shows the picture again without a paint: rd_refresh(view, 8, 1, 0, 0). The window is shown from the picture only. */
 RD_API int32_t rd_refresh(RDView* view, uint32_t source, uint32_t target, const double* origin, const double* size);
-/* Whether the last picture is a finished one, not one of many in a movement. */
+/* Whether the window has a whole picture, also one of many in a movement; not after a page. */
 RD_API int32_t rd_isHealCurrent(RDView* view);
 /* In an RDExportRaster: writes the colours of its texels, and returns their number, at most 256. */
 RD_API int32_t rd_copyImageColorTable(RDView* view, uint32_t* destination);
