@@ -19,6 +19,8 @@ struct StretchedMesh {
 namespace {
 
 constexpr size_t mostKept = 4;
+// Vertices. Among more nobody sees single creases, but each step in which heights grow would take its time.
+constexpr uint32_t largest = 1 << 16;
 
 bool areAlike(const Mat3d& a, const Mat3d& b) {
   for (size_t i = 0; i < 3; ++i)
@@ -136,7 +138,8 @@ void keepAtMost(size_t count, TriFace& mesh) {
 }  // namespace
 
 TriFace& asPlaced(TriFace& mesh, const Placement& placement) {
-  if (placement.orthonormal || mesh.smoothCosine > 1 || mesh.flags & TriFace::Flat) return mesh;
+  if (placement.orthonormal || mesh.smoothCosine > 1 || mesh.flags & TriFace::Flat || mesh.vertexCount > largest)
+    return mesh;
   StretchedMesh** link = &mesh.stretched;
   while (*link && !areAlike((*link)->shape, placement.shape)) link = &(*link)->next;
   StretchedMesh* found = *link;

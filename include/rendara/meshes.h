@@ -8,8 +8,9 @@
    Corners run counterclockwise, seen from the side to which the normals point: else faces are lit from behind.
    A face is left out when a coordinate is no number or from 1e20 up, as grids mark places without a height.
    Points may come several times: equal ones are one. Without normals, surfaces are smooth where faces meet at less than
-   the angle of rd_setMeshMaxSmoothAngle, 0.8 radians at first, and sharp elsewhere. That is the angle which is seen:
-   where a root transform or a clip stretches a mesh, its first paint takes longer. */
+   the angle of rd_setMeshMaxSmoothAngle, 0.8 radians at first, and sharp elsewhere. That is the angle which is seen,
+   also where a root transform or a clip stretches them; but meshes of more than 65,000 points keep their creases then,
+   and stay as fast. */
 #ifndef RENDARA_MESHES_H
 #define RENDARA_MESHES_H
 
