@@ -21,7 +21,6 @@ namespace {
 
 struct Place : PageTurn {
   Extent extent;
-  bool isText = false;
 };
 
 // Whether the window paints all of a plan in the order of its list. Else texts and what one sees through come after all
@@ -256,6 +255,7 @@ void PageOrder::send(FunctionRef<bool()> goesOn) {
     }
     {
       const Restore taker(amongGlass_, hasPanes ? &clearPictures : nullptr);
+      if (turns_[i].isText && i > 0 && !turns_[i - 1].isText) settleFills();
       show(turns_[i]);
     }
     if (i + 1 == end) endLayer(std::exchange(clearPictures, {}));
@@ -339,6 +339,12 @@ void PageOrder::sendCoveredPictures() {
     const Restore part(covered_, &picture);
     if (found != turns_.end()) deliver(*found);
   }
+}
+
+// So that what comes now lies on them.
+void PageOrder::settleFills() {
+  RDDrawContext& context = view_.drawContext;
+  if (context.fx->keepsFills()) sendCoveredPictures(), context.fx->beginPicture();
 }
 
 // What is seen through comes when all is there that shows through it, and all glass that may lie before it.

@@ -4,7 +4,8 @@
 // 1. Elements come in layers, and from behind within each; texts come after what lies in their plane, and highlights
 //    that lie over everything last.
 // 2. Solid pieces and pictures are sent in their turn. Where one has covered another that is in front, for they reach
-//    through each other, that one is sent once more, as far as it is seen.
+//    through each other, that one is sent once more, as far as it is seen. That is done before texts follow, for they
+//    cover only a part of the pixels at their border.
 // 3. Then follow the lines of the layer, as far as nothing solid is in front of them, and the glass.
 // 4. A picture that one sees through comes after all that shows through it. In a layer with glass it waits for that.
 #pragma once
@@ -25,6 +26,7 @@ struct PageTurn {
   double layer;  // the higher, the later; `overAll` has highlighted ones
   DisplayEntry* entry;
   Part part = Part::All;     // or Texts
+  bool isText = false;       // and comes after what lies in its plane
   bool textsFollow = false;  // in a turn of their own
 };
 
@@ -46,6 +48,7 @@ class PageOrder {
   void show(const PageTurn& turn);
   void deliver(const PageTurn& turn);
   void sendCoveredPictures();
+  void settleFills();
   void endLayer(std::span<const PageTurn* const> clearPictures);
 
   RDView& view_;
