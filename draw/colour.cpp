@@ -261,8 +261,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   const bool edgeColours = context.edgesOn && view.edge.ownColour;
   codes.boundary = 1;
   codes.text = view.viewAttributes & ViewBit::PlainText ? 0 : 1;
-  // Where shadows are painted, what fades into its surroundings waits until all lights have shone on these.
-  const bool lightsCome = view.smoothLines && (context.shadowPass || context.shadowSlot) &&
+  // Where shadows are painted, what fades into its surroundings waits until all lights have shone on these. Lines that
+  // wait for the faces do so anyway, and come before the texts then.
+  const bool lightsCome = view.smoothLines && !view.linesWait() && (context.shadowPass || context.shadowSlot) &&
                           !(context.glib && context.glib->lightsInMerge());
   const bool softLine = lightsCome || (context.lineTexture && context.lineTexture->alphaMode) ||
                         (symbology.width && view.viewAttributes & ViewBit::SoftLines);

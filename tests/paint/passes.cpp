@@ -84,6 +84,30 @@ TEST(Passes, TextLiesOverEdgesThatWaitForFaces) {
   EXPECT_TRUE(samePicture(scene.picture(), added));
 }
 
+// Where lights cast shadows, too, and in one step or several.
+TEST(Passes, TextLeavesLinesWholeThatItCovers) {
+  Scene scene;
+  const double origin[] = {0, 0}, x[] = {4, 0, 0}, y[] = {0, -30, 0}, place[] = {30, 40, 5};
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {1, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const uint16_t code = 'I';
+  rd_addGlyphToFont(1, code, origin, 4, bar, 1);
+  const double wide[] = {32, 2, 0, 32, 46, 0}, nearer[] = {5, 20, 8, 60, 30, 8};
+  scene.element(rd_defineMatSymb(red, 0, 12, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, wide); });
+  scene.element(rd_defineMatSymb(blue, 0, 1, 0),
+                [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr); });
+  scene.element(rd_defineMatSymb(green, 0, 2, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, nearer); });
+  rd_viewSmooth(scene.view, 0, 1);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture smooth = scene.picture();
+  EXPECT_EQ(smooth.at(28, 15), seenRed);
+  rd_viewPhong(scene.view, 0, 0x80000001);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  EXPECT_TRUE(samePicture(scene.picture(), smooth));
+  scene.paint(), rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_TRUE(samePicture(scene.picture(), smooth));
+}
+
 TEST(Passes, ReachHighlightedElementsOnTop) {
   Scene scene;
   const float bright[] = {0, 1, 0};
