@@ -149,14 +149,14 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
     d3d::LineTest test;
     d3d::Strokes strokes;
     d3d::FaceBatch faces;
+    gpu::Area pixelsOfFaces;
 
     bool empty() const { return strokes.empty() && faces.empty(); }
+    bool hasFaces() const { return strokes.hasFaces() || !faces.empty(); }
     void clear() { strokes.clear(), faces = {}; }
     // Whether strokes that look like this may follow.
     bool takes(const d3d::DrawKind& k, d3d::LineTest t) const { return faces.empty() && kind == k && test == t; }
-    gpu::Area place(const d3d::View& view) {
-      return faces.empty() ? strokes.place(view) : d3d::pixelsOf(view, faces.low(), faces.high());
-    }
+    gpu::Area place(const d3d::View& view) { return faces.empty() ? strokes.place(view) : pixelsOfFaces; }
   };
   LineGroup& addGroup(const d3d::DrawKind& kind, d3d::LineTest test);
   static bool anyAsks(std::span<const LineGroup> groups);  // whether it is seen

@@ -153,7 +153,7 @@ bool DeviceGlib::waitAmongLines(const d3d::DrawKind& kind, const d3d::FaceBatch&
       anyAsks(std::span(lines_).first(lineGroups_)))
     return false;
   LineGroup& group = addGroup(kind, d3d::LineTest::ByDepth);
-  group.faces = faces, group.kind.lights = {};
+  group.faces = faces, group.pixelsOfFaces = pixelsOf(kind, faces), group.kind.lights = {};
   return true;
 }
 
@@ -199,10 +199,10 @@ void DeviceGlib::flushLines(bool more) {
   const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;
   const gpu::Texture* const lines = asks ? depthsOfLines(groups) : nullptr;
   const gpu::Texture* const painted = asks ? depthsOfPainted(groups) : nullptr;
-  const auto meetsLater = [&](size_t i) {
+  const auto meetsLaterFaces = [&](size_t i) {
     const gpu::Area area = groups[i].place(viewOf(groups[i].kind));
     return std::ranges::any_of(groups.subspan(i + 1, std::min(farthest, groups.size() - i - 1)), [&](LineGroup& later) {
-      return !later.empty() && d3d::meet(later.place(viewOf(later.kind)), area);
+      return later.hasFaces() && d3d::meet(later.place(viewOf(later.kind)), area);
     });
   };
   // What hides a line does not hide it from those that are seen.
@@ -215,7 +215,8 @@ void DeviceGlib::flushLines(bool more) {
       if (!group.faces.empty())
         paintNow(group.kind, group.faces);
       else
-        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines, painted}, more || meetsLater(i));
+        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines, painted},
+              more || meetsLaterFaces(i));
     }
   for (LineGroup& group : groups)
     if (group.test == Seen && group.kind.pass != d3d::Pass::Glass && !group.strokes.empty())

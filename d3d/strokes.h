@@ -75,6 +75,7 @@ class Strokes {
   bool empty() const { return order_.empty(); }
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
+  bool hasFaces() const { return has_.faces; }
   void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0; }
   template <class Stroke>
   void add(const Stroke& stroke) {
