@@ -247,15 +247,16 @@ void PageOrder::send(FunctionRef<bool()> goesOn) {
   turns_ = turnsFromBehind(view_);
   std::vector<const PageTurn*> clearPictures;
   bool hasPanes = false;
-  for (size_t i = 0, end = 0; i < turns_.size(); ++i) {
+  for (size_t i = 0, end = 0, lastTexts = 0; i < turns_.size(); ++i) {
     if (i == end) {
       while (++end < turns_.size() && turns_[end].layer == turns_[i].layer) continue;
+      for (lastTexts = end; lastTexts > i && turns_[lastTexts - 1].isText;) --lastTexts;
       hasPanes = std::any_of(turns_.begin() + ptrdiff_t(i), turns_.begin() + ptrdiff_t(end),
                              [this](const PageTurn& turn) { return hasGlass(*turn.entry); });
     }
     {
       const Restore taker(amongGlass_, hasPanes ? &clearPictures : nullptr);
-      if (turns_[i].isText && i > 0 && !turns_[i - 1].isText) settleFills();
+      if (i == lastTexts) settleFills();
       show(turns_[i]);
     }
     if (i + 1 == end) endLayer(std::exchange(clearPictures, {}));

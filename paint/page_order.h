@@ -4,8 +4,8 @@
 // 1. Elements come in layers, and from behind within each; texts come after what lies in their plane, and highlights
 //    that lie over everything last.
 // 2. Solid pieces and pictures are sent in their turn. Where one has covered another that is in front, for they reach
-//    through each other, that one is sent once more, as far as it is seen. That is done before texts follow, for they
-//    cover only a part of the pixels at their border.
+//    through each other, that one is sent once more, as far as it is seen: once for all, before the last texts, for
+//    these cover only a part of the pixels at their border.
 // 3. Then follow the lines of the layer, as far as nothing solid is in front of them, and the glass.
 // 4. A picture that one sees through comes after all that shows through it. In a layer with glass it waits for that.
 #pragma once
