@@ -192,7 +192,7 @@ class RDFX {
   // Vector output of views with colours keeps in mind where fills lie, in their depth.
   virtual bool keepsFills() const { return false; }
   // Of fills that others have covered, although they are in front, what is seen is sent once more. Pictures are left to
-  // the caller.
+  // the caller, who calls again after them, until there are none.
   virtual std::vector<CoveredPicture> sendCoveredFills() { return {}; }
   // What `draw` draws goes nowhere else: the corners of its faces are added, as triangles in view coordinates.
   virtual void collectFaces(std::vector<Vec3f>& /*triangles*/, FunctionRef<void()> /*draw*/) {}

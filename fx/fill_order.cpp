@@ -75,6 +75,7 @@ void FillOrder::settle() { glassSent_ = firstGlass(), settled_ = fills_.size(); 
 
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
   std::vector<CoveredPicture> pictures;
+  if (!again_.empty()) sendAgain(std::exchange(again_, {}), host);
   if (std::exchange(inOrder_, true) || size() == 0) return pictures;
   const uint32_t first = fills_[settled_].source;
   if (sources_[first].piece == Piece::ClearPicture && first == fills_.back().source) {
@@ -88,6 +89,11 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     covered = findCovered(pictures);
     if (!findBefore(covered)) return pictures;
   }
+  pictures.empty() ? sendAgain(covered, host) : again_.swap(covered);
+  return pictures;
+}
+
+void FillOrder::sendAgain(std::span<const Covered> covered, const ExportCallbacks& host) {
   // Fills behind tens of thousands of faces that cross each other, as no drawing has them, follow the cells. A large
   // mesh has a few in each place.
   constexpr float most = 1 << 20, few = 16, many = 64;
@@ -99,7 +105,6 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     if (layers > few && (c.work() > most || (layers > many && deep > most))) isTangled[fills_[c.fill].source] = true;
   }
   sendSeen(covered, seenInCells(isTangled), host);
-  return pictures;
 }
 
 void FillOrder::sendGlass(const ExportCallbacks& host) {
@@ -268,12 +273,21 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
     return cell.last != none && cell.last >= settled_ && cell.nearest != cell.last &&
            !looksLike(fills_[cell.nearest].source, fills_[cell.last].source);
   };
+  const auto isPath = [&](const Cell& cell) {
+    return cell.nearest != none && !sources_[fills_[cell.nearest].source].picture;
+  };
   // Calls visit(column, row) for cells of a tile that lie so near to one in it or around it.
   const auto forNear = [](int32_t x, int32_t y, int32_t way, int32_t margin, auto visit) {
     const auto first = [&](int32_t at) { return std::max(at - way, -margin); };
     const auto last = [&](int32_t at) { return std::min(at + way, PageCells::side - 1 + margin); };
     for (int32_t row = first(y); row <= last(y); ++row)
       for (int32_t column = first(x); column <= last(x); ++column) visit(column, row);
+  };
+  const auto cover = [&](uint32_t fill, Vec2f middle) {
+    const auto [place, isNew] = places.try_emplace(fill, covered.size());
+    if (isNew) covered.push_back({fill, {}, {}});
+    const Vec2f around{page_.size, page_.size};
+    covered[place->second].box.add(middle - around), covered[place->second].box.add(middle + around);
   };
   std::vector<bool> isNoted;
   for (PageCells::Tile& tile : page_.tiles) {
@@ -297,16 +311,25 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
             isNoted[at] = true;
             ofPictures[source].push_back({tile.x + column, tile.y + row});
           });
+          if (sources_[source].piece != Piece::Picture) continue;
+          // What is in front may fill a part of the pixels at its border, where another colour would show: the picture
+          // goes on there, under it.
+          forNear(x, y, 1, 0, [&](int32_t column, int32_t row) {
+            const size_t at = PageCells::cellAt(column, row);
+            if (isNoted[at] || !isPath(cells[at])) return;
+            if (looksLike(fills_[cells[at].nearest].source, fills_[cell.last].source)) return;
+            isNoted[at] = true;
+            ofPictures[source].push_back({tile.x + column, tile.y + row});
+            forNear(column, row, 1, 1, [&](int32_t i, int32_t k) {
+              const Cell& near = cells[PageCells::cellAt(i, k)];
+              if (isPath(near)) cover(near.nearest, page_.at(tile.x + column, tile.y + row));
+            });
+          });
         } else if (x >= 0 && y >= 0 && x < PageCells::side && y < PageCells::side) {
           // What covers it may fill a part of the pixels around, too.
           forNear(x, y, 1, 1, [&](int32_t column, int32_t row) {
             const Cell& near = cells[PageCells::cellAt(column, row)];
-            if (!isSame(near)) return;
-            const auto [place, isNew] = places.try_emplace(near.nearest, covered.size());
-            if (isNew) covered.push_back({near.nearest, {}, {}});
-            PageBox& box = covered[place->second].box;
-            const Vec2f middle = page_.at(tile.x + column, tile.y + row), around{page_.size, page_.size};
-            box.add(middle - around), box.add(middle + around);
+            if (isSame(near)) cover(near.nearest, page_.at(tile.x + column, tile.y + row));
           });
         }
       }

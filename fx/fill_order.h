@@ -29,8 +29,9 @@ class FillOrder {
 
   // A convex polygon that the host has got, but for glass. Points are pixels of the page with their seenDepth.
   void add(const Source& source, std::span<const Vec3f> corners);
-  // Pictures that are covered too early are returned; of one that is seen through, came alone and is to be sent after
-  // this, what earlier fills of its layer leave, when they hide any of it.
+  // Pictures that are covered too early are returned, with what of them lies under the borders of fills before them:
+  // these follow with the next call. Of one that is seen through, came alone and is to be sent after this, what earlier
+  // fills of its layer leave, when they hide any of it.
   std::vector<CoveredPicture> sendCovered(const ExportCallbacks& host);
   void sendGlass(const ExportCallbacks& host);
   // What came so far lies in its right order, but for glass.
@@ -59,6 +60,7 @@ class FillOrder {
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
+  void sendAgain(std::span<const Covered> covered, const ExportCallbacks& host);
   std::vector<uint32_t> fillsBefore(std::span<const Covered> covered);
   bool findBefore(std::vector<Covered>& covered);
   void addSeen(const Covered& covered, SeenOutline& outline) const;
@@ -72,6 +74,7 @@ class FillOrder {
   std::vector<PageCells::Fill> fills_;  // of the layer
   size_t settled_ = 0;                  // of them lie in their right order
   size_t glassSent_ = 0;                // of them have no glass that waits
+  std::vector<Covered> again_;          // after the pictures that were returned
   PageCells page_;
   int32_t layer_ = 0;
   bool inOrder_ = false;  // what was covered too early has been sent

@@ -73,7 +73,8 @@ void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
 void VectorSink::sendLines() {
   if (context_->exportState) return;  // clip paths come in between
   const ExportCallbacks& host = context_->renderState->exports;
-  fills_.sendCovered(host), hidden_.send(host), fills_.sendGlass(host), hidden_.sendAhead(host);
+  while (!fills_.sendCovered(host).empty()) continue;
+  hidden_.send(host), fills_.sendGlass(host), hidden_.sendAhead(host);
 }
 
 // Lines wait on, so that no later fill covers them, and so does glass.

@@ -329,9 +329,10 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
   return true;
 }
 
-// That have to be sent once more.
+// That have to be sent once more, and then what lies over them.
 void PageOrder::sendCoveredPictures() {
-  for (const CoveredPicture& picture : view_.drawContext.fx->sendCoveredFills()) {
+  const std::vector<CoveredPicture> pictures = view_.drawContext.fx->sendCoveredFills();
+  for (const CoveredPicture& picture : pictures) {
     const auto found = std::ranges::find_if(turns_, [&](const PageTurn& turn) {
       const DisplayEntry& entry = *turn.entry;
       return turn.part == Part::All && !entry.isDead() && entry.record == picture.element &&
@@ -340,6 +341,7 @@ void PageOrder::sendCoveredPictures() {
     const Restore part(covered_, &picture);
     if (found != turns_.end()) deliver(*found);
   }
+  if (!pictures.empty()) sendCoveredPictures();
 }
 
 // So that what comes now lies on them.

@@ -351,21 +351,25 @@ TEST(ExportedScenes, ATexturedFaceStaysBeforeWhatCameBetweenThePictures) {
   for (const int x : {15, 30, 50, 65, 95, 105}) EXPECT_EQ(exported.at(x, 45), painted.at(x, 45)) << x;
 }
 
-// The ground is sent twice, for a face that is buried in it comes between. A label covers parts of pixels.
-TEST(ExportedScenes, ALabelComesAfterAllOfTheGroundUnderIt) {
+// The ground is sent twice, for a face that is buried in it comes between. What lies over it covers parts of pixels.
+TEST(ExportedScenes, AllOfTheGroundComesBeforeWhatLiesOnIt) {
   Drawing map(120, 90);
   const uint32_t grass = 0xFF00C000;
   rd_defineTexture(1, nullptr, 1, 1, 0, 1, &grass);
   rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "ground", 0);
   rd_setRenderTexture(1, 1, 0, nullptr, 2, 0);
-  const auto area = [&](uint32_t material, const Shape& shape) {
-    map.element(rd_defineMatSymbExt(0, 0x0000FF, 1, 0, 0, 0, 0, 0, material),
+  const auto area = [&](uint32_t colour, uint32_t material, const Shape& shape) {
+    map.element(rd_defineMatSymbExt(0, colour, 1, 0, 0, 0, 0, 0, material),
                 [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
   };
-  area(1, rectangle(2, 0, 10, 10, 110, 80));
-  area(0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
-  const double place[] = {30, 40, 3}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
+  constexpr uint32_t buried = 0x0000FF, sign = 0xFF0000;
+  area(0, 1, rectangle(2, 0, 10, 10, 110, 80));
+  area(buried, 0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
+  const double origin[2] = {}, place[] = {30, 40, 3}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 1, 0, 0, {}}, {0.3, 0, 0, 1, 0, 0, {}}, {0.3, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
   const uint16_t code = 'I';
+  rd_addGlyphToFont(1, code, origin, 4, bar, 1);
   map.element(rd_defineMatSymb(0, 0, 1, 0),
               [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr); });
   const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
@@ -373,20 +377,24 @@ TEST(ExportedScenes, ALabelComesAfterAllOfTheGroundUnderIt) {
   rd_viewSmooth(map.view, 0, 4 | 8 | 32);
   rd_assignPlot(map.view, 120, 90, 0, 0, 0, 0, 0, 0, 1, 120, 90, nullptr);
   static std::string sent;
-  sent.clear();
-  rd_paintExportPlot2(
-      map.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {}, nullptr,
-      [](int32_t, const uint8_t*, const float*, int32_t) { sent += "face "; }, nullptr, nullptr,
-      [](int32_t, const uint16_t*, int32_t, const uint16_t*, const float*, const float*, const float*, const uint8_t*,
-         int32_t) {
-        sent += "label ";
-        return 0;
-      },
-      nullptr,
-      [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t, const void*, double, int32_t) {
-        sent += "ground ";
-      });
-  EXPECT_EQ(sent, "ground face ground label ");
+  static uint32_t fill;
+  const auto send = [&] {
+    sent.clear();
+    rd_paintExportPlot2(
+        map.view, 0, nullptr, nullptr, [](uint32_t, uint32_t f, int32_t, uint32_t, int32_t, int32_t) { fill = f; },
+        nullptr,
+        [](int32_t, const uint8_t*, const float*, int32_t) {
+          sent += fill == buried ? "buried " : fill == sign ? "sign " : "label ";
+        },
+        nullptr, nullptr, nullptr, nullptr,
+        [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t, const void*, double, int32_t) {
+          sent += "ground ";
+        });
+    return sent;
+  };
+  EXPECT_EQ(send(), "ground buried ground label ");
+  area(sign, 0, rectangle(2, 20, 33.4, 30, 50.4, 50));  // before a part of the label
+  EXPECT_EQ(send(), "ground buried label sign ground label sign ");
 }
 
 // Viewers with smooth borders show what lies in a part of a pixel.
