@@ -44,9 +44,10 @@ void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
   drawCurvePolyline(context, n, points.data(), closed ? uint32_t(LineFlag::SmoothOutline) : 0);
 }
 
-void fillEllipse(RDDrawContext& context, const Ring& ring, const Vec3f* normal, const Ring* texture) {
+void fillEllipse(RDDrawContext& context, const Ring& ring, const Ring* texture) {
+  const Vec3f normal = normalized(cross(ring.a, ring.b));
   context.fx->setTransformPoints(false);
-  context.fx->filledEllipse({.ring = ring, .normal = normal, .texCoords = texture});
+  context.fx->filledEllipse({.ring = ring, .normal = &normal, .texCoords = texture});
 }
 
 // Dashes are counted in pixels from point to point: they stay in their places where the points do. So do the corners of
@@ -184,7 +185,7 @@ void FullEllipse::draw(RDDrawContext& context) {
     area.fill = filled;
     return drawRegion(context, area, decision);
   }
-  if (context.locate.mode & LocateBit::Faces) return fillEllipse(context, ring, nullptr, nullptr);
+  if (context.locate.mode & LocateBit::Faces) return fillEllipse(context, ring, nullptr);
   drawFilledArea(
       context, decision, cross(axisA, axisB), [&] { drawRing(context, ring, true); },
       [&](bool, bool faces) {
@@ -194,7 +195,6 @@ void FullEllipse::draw(RDDrawContext& context) {
 
 // The texture runs over the square around the ellipse, a gradient in its own directions.
 void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
-  const Vec3f normal = normalized(cross(ring.a, ring.b));
   Ring texture{{0.5f, 0.5f, 0}, {0.5f, 0, 0}, {0, 0.5f, 0}, ring.segments};
   if (const GradientFill* gradient = context.symbology ? context.symbology->fillWord : nullptr) {
     const ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
@@ -205,7 +205,7 @@ void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
   startAt(texture, startAngle);
   const Mat3f& toView = context.placement.rotation;
   if (context.fillTexture) context.fx->setFloatPair(2 * length(toView * axisA), 2 * length(toView * axisB));
-  fillEllipse(context, ring, &normal, &texture);
+  fillEllipse(context, ring, &texture);
 }
 
 RDGeom* FullEllipse::clone(GenericPool& pool) const {

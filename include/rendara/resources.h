@@ -155,8 +155,9 @@ RD_API int32_t rd_haveRenderMaterial(uint32_t material);
 /* Textures, under a number. Texel formats: 0 red, green, blue, alpha; 1 blue, green, red, alpha; 2 red, green, blue; 3
    blue, green, red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. With `alpha` 1
    their alpha counts, and what they cover is painted after all that is opaque, as glass is: behind a pane hardly
-   anything is left of it. Cut-out trees and people take 6 or 7, and are seen through glass; their shadow is that of the
-   whole face, which option 1 of the material leaves out. Names may be null. */
+   anything is left of it. Cut-out trees and people take 6 or 7, and are seen through glass; leave their outermost
+   texels free, for the texture repeats; their shadow is that of the whole face, which option 1 of the material leaves
+   out. Names may be null. */
 
 /* A texture that repeats. Its sides become powers of two up to 2048: larger pictures stay sharp as several shapes. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
@@ -210,17 +211,18 @@ RD_API void rd_deleteColorTable(uint32_t table);
 /* Gives the number to pass as texel format of colour-index images, or 0. Kind 1: up to 256 colours; 2: two. */
 RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
 
-/* Lights of a view, in place of the default ones. None can be added or deleted in an open frame. The default ones shine
-   from beside the eye: white ground is light grey as seen from above and dark as seen along it, so give a terrain
-   rd_addSolarLight and rd_addAmbientLight. They shine in smooth and Phong display, on faces: lines are never lit, so
-   tracks look brighter than pads of their colour. They light the corners of faces, so a cone of light on a large face
-   needs a fine mesh, and so does a floor that keeps its brightness while one walks over it; D3D11Glib lights each
-   pixel. In Phong display lights cast shadows, the default ones too; each such light makes a paint some three times
-   longer.
+/* Lights of a view, in place of the default ones; there is an ambient light of 0.2 until rd_addAmbientLight gives
+   another. None can be added or deleted in an open frame. The default ones shine from beside the eye: white ground is
+   light grey as seen from above and dark as seen along it, so give a terrain rd_addSolarLight and rd_addAmbientLight.
+   They shine in smooth and Phong display, on faces: lines are never lit, so tracks look brighter than pads of their
+   colour. They light the corners of faces, so a cone of light on a large face needs a fine mesh, and so does a floor
+   that keeps its brightness while one walks over it; D3D11Glib lights each pixel. In Phong display lights cast shadows,
+   the default ones too; each such light makes a paint some three times longer.
    Angles are full angles of cones in radians; a direction is the way that light travels. Positions and directions may
    be null: a light that has a direction alone shines in parallel. In Phong display those of the main list always shine.
-   Like a camera, a view sets its exposure to what it sees once a light casts shadows or is brighter than 1: the same
-   face is then lighter in one view than in another. To hold the exposure while the view moves, pass what
+   Like a camera, a view sets its exposure once a light casts shadows or is brighter than 1: to what its lights would
+   give to grey things all over the view, without shadows. So lamps in other rooms darken the picture, and the same face
+   is lighter in one view than in another. To hold the exposure while the view moves or lamps are switched, pass what
    rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one. */
 
 /* The one light that reaches everything. It comes from the eye, so that what it lights looks round. */

@@ -469,7 +469,8 @@ RD_API int32_t rd_calcLuminanceValues(RDView* view);
 RD_API int32_t rd_getLuminanceValues(RDView* view, float* log_average, float* white);
 /* Sets the exposure of the next picture; a white of 0 lets the view measure again. Returns whether it is known. */
 RD_API int32_t rd_setLuminanceValues(RDView* view, float log_average, float white);
-/* Pictures brighter by a power of two, from -4 to 4; others change nothing. */
+/* Pictures brighter by a power of two, from -4 to 4, their bright parts less; others change nothing. For views that set
+   their exposure. */
 RD_API void rd_setLuminanceExposure(RDView* view, float exposure);
 /* How many pixels boxes would have over what the open frame shows so far: for culling large models. A box is eight
    corners of three doubles, 0 to 3 around one end and 4 to 7 behind them. Returns 0 where the software rasterizer

@@ -299,6 +299,12 @@ TEST_F(Locate, givesTheSurfacePointAndNormal) {
   ASSERT_EQ(rdi_locateSurface(scene.view, square, at, 1, 1, point, normal, nullptr), 1);
   EXPECT_NEAR(point[0], 25, 0.01);
   EXPECT_NEAR(std::abs(normal[2]), 1, 1e-6);
+  for (const double up : {1, -1}) {
+    const double centre[] = {25, 25, 0}, given[] = {0, 0, up};
+    RDElement* const disc = scene.element(nullptr, [&](RDElement* e) { rd_addCircle(e, centre, given, 9, 1); });
+    ASSERT_EQ(rdi_locateSurface(scene.view, disc, at, 1, 1, point, normal, nullptr), 1);
+    EXPECT_NEAR(normal[2], up, 1e-6);
+  }
 }
 
 // Those of solids point outwards, also when these are mirrored; on curved faces they are those of the place.
