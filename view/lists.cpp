@@ -22,13 +22,18 @@ ClipSetEntry*& clipSetOf(RDView* view) {
   return to.currentList->pen(to).clipSet;
 }
 
-// Nothing may be drawn any more in a clip that goes.
+// Nothing may be drawn at once any more in a clip that goes. The host of an export may end those that it has pushed
+// amid an element.
+void leaveClip(RDView& view) {
+  if (!view.drawContext.vectorMode) switchClipSet(view, nullptr);
+}
+
 DisplayList* listToPopAll(RDView* view) {
   DisplayList* const list = listToPush(view);
   if (!list) return list;
   RDView& to = *target(view);
   if (list->pen(to).clipSet == list->clips.base) return list;
-  if (to.drawContext.activeClipSet) switchClipSet(to, nullptr);
+  if (to.drawContext.activeClipSet) leaveClip(to);
   return list;
 }
 
@@ -190,7 +195,7 @@ void rd_popTransClip(RDView* view) {
   RDView& to = *target(view);
   ClipSetEntry* entry = clipSetOf(view);
   if (entry != list->clips.base && entry->fillSource == entry && to.drawContext.activeClipSet == entry)
-    switchClipSet(to, nullptr);
+    leaveClip(to);
   list->clips.pop(clipSetOf(view));
 }
 void rd_popAll(RDView* view) {

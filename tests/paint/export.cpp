@@ -557,6 +557,27 @@ TEST(Export, TheHostMayDeleteWhatItIsSent) {
     }
 }
 
+TEST(Export, TheHostMayEndItsClipsMeanwhile) {
+  static RDView* view;
+  static size_t paths;
+  const auto count = [](int32_t, const uint8_t*, const float*, int32_t) { ++paths; };
+  const auto keeps = [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {};
+  const auto ends = [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) { rd_popAll(view); };
+  size_t usual = 0;
+  for (const RDExportSymbology told : {RDExportSymbology(keeps), RDExportSymbology(ends)}) {
+    Scene scene;
+    bindPlot(view = scene.view), rd_viewWireframe(view, 0, 0);
+    rd_defineTransClipFill(view, 3, 0, nullptr, 0, scene.makeSquare(green, 0, 0, 40)), rd_pushTransClip(view, 3);
+    scene.square(red, 5, 5), scene.square(blue, 20, 5);
+    paths = 0;
+    rd_paintExportPlot2(
+        view, 0, count, [] {}, told, count, count, nullptr, nullptr, nullptr, nullptr, nullptr);
+    if (told == RDExportSymbology(keeps)) usual = paths;
+    EXPECT_EQ(paths, usual);
+  }
+  EXPECT_GT(usual, 2u);
+}
+
 TEST(Export, KeepsTheRasterFlagsApart) {
   Scene scene;
   std::ostringstream out;
