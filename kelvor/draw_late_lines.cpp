@@ -5,6 +5,7 @@
 #include <new>
 
 #include "base/restore.h"
+#include "draw/draw_context.h"
 #include "draw/paint_mode.h"
 #include "kelvor/crew.h"
 #include "kelvor/line_crowd.h"
@@ -21,13 +22,15 @@ namespace Ask = kelvor::Ask;
 bool RDKelvor::keepsLines() const { return (view_.linesWait || equalDepthPass_) && depthTest_ && !plans_; }
 
 // Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
-// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it.
-bool RDKelvor::endsWaiting() const {
+// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it. In lists that are
+// painted in their order glass and texts lie on all lines before them.
+bool RDKelvor::endsWaiting(bool isLines) const {
   if (countFaces_ || light_.depth) return false;
   const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked,
-             glass = multiplyPass_ || equalDepthPass_;
+             glass = multiplyPass_ || equalDepthPass_,
+             covers = !depthWriteFlag || (context_->passKind == PassKind::Overlay && !isLines);
   return !depthTest_ || !colourWrite_ || multiplyPass_ != latePass_.multiplies ||
-         equalDepthPass_ != latePass_.equalDepth || marks || (blends() && !depthWriteFlag && !glass);
+         equalDepthPass_ != latePass_.equalDepth || marks || (blends() && covers && !glass);
 }
 
 kelvor::LineLook RDKelvor::lineLook() const {

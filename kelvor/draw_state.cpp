@@ -33,7 +33,7 @@ float farthestDepth(float scale, float far) {
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
 bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, bool isLines) {
   if (!context_ || !set_.count || !target_.depth) return false;
-  if (endsWaiting()) paintLateLines();
+  if (endsWaiting(isLines)) paintLateLines();
   if (late_.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   kelvor::readView(*context_, view_);
   if (!set_.isProjected) project();

@@ -107,9 +107,7 @@ class Depths {
     const auto rise = [=](int i) { return here[i * step] - here[(i - 1) * step]; };
     const bool hasLow = at > first, hasHigh = at + 1 < end;
     const float low = hasLow ? rise(0) : hasHigh ? rise(1) : 0, high = hasHigh ? rise(1) : low;
-    return {*here,
-            {at > first + 1 ? rise(-1) : low, low, high, at + 2 < end ? rise(2) : high},
-            place - float(at)};
+    return {*here, {at > first + 1 ? rise(-1) : low, low, high, at + 2 < end ? rise(2) : high}, place - float(at)};
   }
 
   const RasterTarget& t_;

@@ -253,7 +253,7 @@ class RDKelvor : public PassState {
 
   // draw_late_lines.cpp
   bool keepsLines() const;
-  bool endsWaiting() const;
+  bool endsWaiting(bool isLines) const;
   kelvor::LineLook lineLook() const;
   uint32_t hiddenLook();
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
