@@ -44,7 +44,6 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, boo
   setPlace();
   kelvor::KelvorDrawState& s = draw_.state;
   s.target = light_.depth ? light_ : target_;
-  if (multiplyPass_) s.target.alpha = nullptr;
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;

@@ -180,8 +180,7 @@ RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
 /* The picture keeps how much of each pixel was covered, which rd_copyImage32ToBands reads. Bind the view first. The
    software rasterizer paints it then, also when this is off again, until the view comes to another window: take such
-   pictures from a view of their own, as rd_cloneView makes. Returns -1 when it is on, 1 when it is off. Where lights
-   shine, cut-outs of texel formats 6 and 7 leave their outlines in the alpha of what hides them. */
+   pictures from a view of their own, as rd_cloneView makes. Returns -1 when it is on, 1 when it is off. */
 RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
 /* With the view itself, which is bound, as the other one pictures have depths for rd_readDepth; null ends that. */
 RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);
@@ -438,7 +437,9 @@ RD_API int32_t rd_readHealBGR(RDView* view, int32_t row_bytes, int32_t height, v
 RD_API int32_t rd_copyImageToBands(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                                    int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
                                    uint8_t* blue);
-/* rd_copyImageToBands with the alpha of rd_shareAlpha, 0 without ink. On black paper colours are multiplied by it. */
+/* rd_copyImageToBands with the alpha of rd_shareAlpha, 0 without ink. On black paper colours are multiplied by it:
+   colour + (1 - alpha) * page is what the view would show on that page, but for a slight tint behind coloured glass.
+   In hidden-line display areas keep the colour of the paper. */
 RD_API int32_t rd_copyImage32ToBands(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                                      int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
                                      uint8_t* blue, uint8_t* alpha);

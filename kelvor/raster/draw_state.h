@@ -68,9 +68,9 @@ enum class Rise : uint8_t { Table, Early, Late };
 // Built once a draw entry, then constant.
 struct KelvorDrawState {
   uint32_t packedColour = 0;  // first, for it tells most draws apart
-  RasterTarget target;        // alpha is null in the multiply pass
-  ClipRect view;              // viewport and target together; thin lines are laid out in it
-  ClipRect clip;              // the part of it that is painted
+  RasterTarget target;
+  ClipRect view;  // viewport and target together; thin lines are laid out in it
+  ClipRect clip;  // the part of it that is painted
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0;
   float farthest = 0;                          // smallest depth that passes: 0 in a parallel view
   float depthOffset = 0, depthTestOffset = 0;  // the second one is infinite where old depths do not count
@@ -93,7 +93,7 @@ struct KelvorDrawState {
   float lineWidth = 0;
   bool smoothed = false;  // lines
   // Whether pixels of a face that are hidden there may change all the same.
-  bool changesHidden() const { return target.alpha || failClear; }
+  bool changesHidden() const { return failClear; }
   bool operator==(const KelvorDrawState&) const = default;
 };
 

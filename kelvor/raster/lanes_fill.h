@@ -229,9 +229,12 @@ struct Fragments {
   Texels<4> texel;
   bool within = false;  // no new byte can leave 0 to 255
 };
-// A channel of the new colours in the units of the target: 0 to 2 for red to blue, 3 for alpha.
+struct Terms {
+  Floats mul, add;
+};
+// Those of a channel of the new colours in the units of the target: 0 to 2 for red to blue, 3 for alpha.
 template <Features F, int i, class V>
-Floats channel(const KelvorDrawState& s, const Fragments<V>& p, const Floats& old) {
+Terms termsOf(const KelvorDrawState& s, const Fragments<V>& p) {
   constexpr float Rgba::*of = std::array{&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}[i];
   constexpr bool image = F.texel == Texel::Image && i < 3,
                  textured = F.texel == Texel::Image || F.texel == Texel::Pattern;
@@ -241,7 +244,7 @@ Floats channel(const KelvorDrawState& s, const Fragments<V>& p, const Floats& ol
   if constexpr (textured) {
     mul = s.weight - alpha * s.alphaWeight;
     if constexpr (i < 3) mul = (image ? texel * s.colourFactors.*of : all(s.colourFactors.*of)) + mul;
-    if constexpr (F.blend || !image) add = add * alpha;
+    if constexpr (F.blend || (i == 3 && !replacesAlpha<F>)) add = add * alpha;
     if constexpr (image) add = add * texel;
   }
   if constexpr (F.colour == Colour::Vertex && i < 3) {
@@ -252,7 +255,12 @@ Floats channel(const KelvorDrawState& s, const Fragments<V>& p, const Floats& ol
     else
       add = c * (F.blend ? s.sourceScale : unit), mul = s.multiplyPass ? c : mul;
   }
-  return F.blend ? old * mul + add : add;
+  return {mul, add};
+}
+template <Features F, int i, class V>
+Floats channel(const KelvorDrawState& s, const Fragments<V>& p, const Floats& old) {
+  const Terms t = termsOf<F, i>(s, p);
+  return F.blend ? old * t.mul + t.add : t.add;
 }
 
 // The same of a word.
@@ -308,8 +316,7 @@ void storeInterleaved(float* colour, const Floats& r, const Floats& g, const Flo
   store(colour + lanes * i, __builtin_shuffle(mask, pixel) ? now : load<Floats>(colour + lanes * i));
 }
 template <Features F>
-void storeFloats(const KelvorDrawState& s, const Fragments<float>& p, ptrdiff_t at, const Ints& painted,
-                 const Ints& seen) {
+void storeFloats(const KelvorDrawState& s, const Fragments<float>& p, ptrdiff_t at, const Ints& seen) {
   float *const colour = s.target.colour + 3 * at, *const alpha = s.target.alpha;
   Floats r{}, g{}, b{};
   if constexpr (F.blend) {
@@ -322,8 +329,13 @@ void storeFloats(const KelvorDrawState& s, const Fragments<float>& p, ptrdiff_t 
   storeInterleaved<2>(colour, r, g, b, seen);
   if (!alpha) return;
   const Floats before = load<Floats>(alpha + at);
-  const Floats now = smaller(larger(channel<F, 3>(s, p, before), Floats{}), all(1.0f));
-  store(alpha + at, painted ? now : before);
+  Floats now = channel<F, 3>(s, p, before);
+  if (F.blend && s.multiplyPass) {
+    const Floats passing = termsOf<F, 0>(s, p).mul + termsOf<F, 1>(s, p).mul + termsOf<F, 2>(s, p).mul;
+    const Floats mul = passing * (1 / 3.0f);
+    now = before * mul + (1 - mul);
+  }
+  store(alpha + at, seen ? smaller(larger(now, Floats{}), all(1.0f)) : before);
 }
 
 // Where lanes lie in the planes.
@@ -370,14 +382,10 @@ inline bool staysWithin(const KelvorDrawState& s) {
   return stays(mul.r, add.r) && stays(mul.g, add.g) && stays(mul.b, add.b);
 }
 
-// Which pixels pass the tests, and which of them change.
-struct Tested {
-  Ints seen, painted;
-};
-// Tests the columns that are `in`, where the face has depth `at`, and marks them. Where it has texels these decide
-// whether one that passes gets its mark: `paint` does that.
+// Tells which of the columns that are `in` pass the tests with the depths of the face, and marks them. Where it has
+// texels these decide whether one that passes gets its mark: `paint` does that.
 template <Features F, int rows>
-Tested tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& z, const Block<rows>& block, Ints in) {
+Ints tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& z, const Block<rows>& block, Ints in) {
   const RasterTarget& t = s.target;
   Ints mark{};
   if constexpr (F.stencil != Stencil::None) {
@@ -392,13 +400,13 @@ Tested tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& 
       const Ints marked = seen ? passed : (mark & ~s.failClear) | s.failSet;
       block.store(t.stencil, __builtin_convertvector(in ? marked : mark, Marks));
     }
-  return {seen, F.target == Target::Float && t.alpha ? inView : seen};  // an alpha plane takes hidden pixels too
+  return seen;
 }
 
 template <int rows>
 struct Pixels {
   Block<rows> block;
-  Ints seen, painted;
+  Ints seen;
   Floats z, share;  // share: of the right end
 };
 template <Features F, int rows, class V>
@@ -406,16 +414,16 @@ void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixel
   const RasterTarget& t = s.target;
   constexpr bool opaque = F.target != Target::None && !F.blend;  // always writes its depth
   const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within};
-  Ints painted = p.painted;
+  Ints painted = p.seen;
   if constexpr (F.texel != Texel::None) painted &= texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
   if constexpr (F.texel != Texel::None && F.stencil != Stencil::None)
     if (asked.stencil == Stencil::Mark) {
       const Ints mark = __builtin_convertvector(p.block.template load<Marks>(t.stencil), Ints);
-      const Ints marked = painted & p.seen ? (mark & ~s.passClear) | s.passSet : mark;
+      const Ints marked = painted ? (mark & ~s.passClear) | s.passSet : mark;
       p.block.store(t.stencil, __builtin_convertvector(marked, Marks));
     }
   if (opaque || asked.depthWrite) {
-    Ints deep = painted & p.seen;
+    Ints deep = painted;
     if constexpr (weighs(F.texel)) deep &= texel.channel[3] >= s.leastDeep;
     p.block.store(t.depth, deep ? p.z + s.depthOffset : p.block.template load<Floats>(t.depth));
   }
@@ -423,7 +431,7 @@ void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixel
     const Ints old = p.block.template load<Ints>(t.word);
     p.block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);
   }
-  if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, p.block.at[0], painted, painted & p.seen);
+  if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, p.block.at[0], painted);
 }
 
 // Paints the spans of `rows` rows, from the k-th on, which is row y.
@@ -456,20 +464,20 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
       at -= floats(over), in = (rest + over > 0) & (lane >= over);
     }
     const Places p = across(plane, run.left, run.right, run.factor, at);
-    const Tested t = tested<F>(s, asked, run.inside, p.z, block, in);
-    if (any(t.painted)) [[likely]] {
+    const Ints seen = tested<F>(s, asked, run.inside, p.z, block, in);
+    if (any(seen)) [[likely]] {
       // In space it takes a division, which is not made for hidden pixels.
       const Floats share = !isChosen ? p.inSpace : anyInSpace ? run.litInSpace ? p.inSpace : p.t : p.t;
       const auto &a = run.left.texture, &b = run.right.texture;
       if constexpr (image) {
-        textured[count].column = at, textured[count].z = p.z, textured[count].pixels = t.painted;
+        textured[count].column = at, textured[count].z = p.z, textured[count].pixels = seen;
         for (int i = 0; i < 3; ++i) textured[count].stq[i] = between(a[i], b[i], share);
-        pixels[count++] = {block, t.seen, t.painted, p.z, share};
+        pixels[count++] = {block, seen, p.z, share};
       } else {
         Texels<4> texel{};
         if constexpr (F.texel != Texel::None)
           texel.channel[3] = covered(s, between(a[0], b[0], share), between(a[1], b[1], share));
-        paint<F>(s, asked, run, Pixels<rows>{block, t.seen, t.painted, p.z, share}, texel);
+        paint<F>(s, asked, run, Pixels<rows>{block, seen, p.z, share}, texel);
       }
     }
     column += float(columnsOf<rows>), rest -= columnsOf<rows>;
@@ -509,8 +517,8 @@ template <Features F, class Plane, int rows>
   const Plane plane{s};
   if constexpr (F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
     if (paintPicture<F>(s, plane, f, asked)) return;
-  constexpr bool changesHidden = F.stencil != Stencil::None || F.target == Target::Float;
-  constexpr bool isCut = rows == 1 && !changesHidden && !std::is_same_v<Plane, Clipped>;  // small ones gain nothing
+  // Small ones gain nothing.
+  constexpr bool isCut = rows == 1 && F.stencil == Stencil::None && !std::is_same_v<Plane, Clipped>;
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {

@@ -89,14 +89,14 @@ class LevelPicture {
       const Floats z = run.left.z == run.right.z ? all(run.left.z)
                                                  : between(all(run.left.z), all(run.right.z),
                                                            (floats(indices + c->start) - run.left.x) * run.factor);
-      const Tested t = tested<F>(s_, asked, run.inside, z, block, c->in);
-      if (!any(t.painted)) continue;
+      const Ints seen = tested<F>(s_, asked, run.inside, z, block, c->in);
+      if (!any(seen)) continue;
       const Ints word = words(texels, *c, 0);
       const auto part = [&]<int i>() { return channel<4, i>(word) * (perByte * units<4>[i]); };
       const Texels<4> texel{{part.template operator()<0>(), part.template operator()<1>(),
                              part.template operator()<2>(),
                              s_.textureAlpha ? part.template operator()<3>() : all(1.0f)}};
-      kelvor_lanes::paint<F>(s_, asked, run, Pixels<1>{block, t.seen, t.painted, z, {}}, texel);
+      kelvor_lanes::paint<F>(s_, asked, run, Pixels<1>{block, seen, z, {}}, texel);
     }
   }
 

@@ -38,6 +38,10 @@ struct ColourTerms {
   Channels mul, add;
 };
 
+// Whether pixels are replaced whole: a texel's alpha has chosen them, and they cover no less for that.
+template <Features F>
+constexpr bool replacesAlpha = F.target == Target::Float && !F.blend;
+
 // The colour table, in the units of the target. Products keep their order: it decides the last bit.
 template <Features F>
 ColourTerms colourTerms(const KelvorDrawState& s, const Fragment& p) {
@@ -60,16 +64,19 @@ ColourTerms colourTerms(const KelvorDrawState& s, const Fragment& p) {
     return {s.multiplyPass ? v : D, withAlpha(v * (F.blend ? s.sourceScale : unit), S[3])};
   }
   const Channels& t = p.texel;
-  const float a = t[3], rest = s.weight - a * s.alphaWeight;
+  const float a = t[3], rest = s.weight - a * s.alphaWeight, covered = replacesAlpha<F> ? 1 : a;
   const Channels mul = t * withAlpha(std::bit_cast<Channels>(s.colourFactors), 0) + rest;
-  if constexpr (F.colour == Colour::Flat) return {mul, F.blend ? S * Channels{a, a, a, 1} * t : S * t};
-  return {mul, withAlpha(lit(t) * (F.blend ? s.sourceFactor * a * unit : unit), S[3] * a)};
+  if constexpr (F.colour == Colour::Flat)
+    return {mul, F.blend ? S * Channels{a, a, a, 1} * t : S * withAlpha(t, covered)};
+  return {mul, withAlpha(lit(t) * (F.blend ? s.sourceFactor * a * unit : unit), S[3] * covered)};
 }
 
 // The new colour of a pixel, mixed in by its weight.
 template <Features F>
 Channels newColour(const KelvorDrawState& s, const Fragment& p, Channels old, float weight) {
-  const auto [mul, add] = colourTerms<F>(s, p);
+  auto [mul, add] = colourTerms<F>(s, p);
+  if (F.target == Target::Float && F.blend && s.multiplyPass)  // the alpha plane tells how much light is held back
+    mul[3] = (mul[0] + mul[1] + mul[2]) * (1 / 3.0f), add[3] = 1 - mul[3];
   const Channels c = F.blend ? old * mul + add : add;
   if (!F.soft || weight == 1) return c;
   return c * weight + (1 - weight) * old;
@@ -93,10 +100,10 @@ template <Features F>
 
 template <Features F>
 [[gnu::always_inline]] inline void storeFloat(const KelvorDrawState& s, const Row& row, int x, const Fragment& p,
-                                              float weight, bool seen) {
+                                              float weight) {
   float* rgb = row.colour + 3 * ptrdiff_t(x);
   const Channels c = newColour<F>(s, p, Channels{rgb[0], rgb[1], rgb[2], row.alpha ? row.alpha[x] : 0}, weight);
-  if (seen) rgb[0] = c[0], rgb[1] = c[1], rgb[2] = c[2];
+  rgb[0] = c[0], rgb[1] = c[1], rgb[2] = c[2];
   if (row.alpha) row.alpha[x] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
 }
 
@@ -116,17 +123,15 @@ struct PixelStage {
       if (((mark = row.stencil[x]) & s.testMask) != s.testRef) return;
     const bool inRange = z <= 1 && z >= s.farthest, isNearest = inRange && z + s.depthTestOffset >= row.depth[x];
     const bool seen = isNearest || (goesUnder && F.target == Target::Word && inRange && isThinlyCovered(row.word[x]));
-    bool isCut = false;                                                 // a gap, in which what was there is seen
-    if (seen || (F.target == Target::Float && inRange && row.alpha)) {  // an alpha plane takes hidden pixels too
-      const Fragment p = source();                                      // texel, pattern, colour: only where needed
+    bool isCut = false;  // a gap, in which what was there is seen
+    if (seen) {
+      const Fragment p = source();  // texel, pattern, colour: only where needed
       isCut = F.texel != Texel::None && !(p.texel[3] * s.alphaTestScale > s.alphaTestRef);
       if (!isCut) {
         if constexpr (weighs(F.texel)) isDeep &= p.texel[3] >= s.leastDeep;
         if (F.depthWrite && isNearest && isDeep) row.depth[x] = z + s.depthOffset;
-        if constexpr (F.target == Target::Word) {
-          if (seen) storeWord<F>(s, row, x, p, weight);
-        }
-        if constexpr (F.target == Target::Float) storeFloat<F>(s, row, x, p, weight, seen);
+        if constexpr (F.target == Target::Word) storeWord<F>(s, row, x, p, weight);
+        if constexpr (F.target == Target::Float) storeFloat<F>(s, row, x, p, weight);
       }
     }
     if constexpr (F.stencil == Stencil::Mark)

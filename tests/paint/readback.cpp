@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
+#include <utility>
+#include <vector>
 
 #include "tests/view/scene.h"
 #include "view/view.h"
@@ -53,6 +56,56 @@ TEST(Readback, ReadsRowsInTheAskedForm) {
 }
 
 // As after each step of a solid that is dragged.
+// Laid over a page, a picture with alpha shows what the view would show there.
+TEST(Readback, AlphaIsWhatHidesThePage) {
+  uint8_t texels[4 * 8 * 8];
+  for (int i = 0; i < 64; ++i) std::fill_n(texels + 4 * i, 3, uint8_t(200)), texels[4 * i + 3] = i % 8 < 4 ? 255 : 0;
+  constexpr uint32_t cutOut = 1;
+  rd_defineTexture(cutOut, "", 8, 8, 1, 6, texels);
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 0.8, 0.2, 20, 0, 0, 0, 0, nullptr, cutOut);
+  rd_setRenderTexture(1, cutOut, 0, 0, 0, 0);
+  constexpr uint32_t grey = 0x808080, pane = 0x99808080, clearPane = 0xF0FFFFFF;
+  const std::pair<const char*, std::function<void(Scene&)>> drawings[] = {
+      {"panes",
+       [](Scene& s) { s.square(pane, 5, 5, 20), s.square(pane, 15, 15, 20, 1), s.square(clearPane, 9, 9, 40, 2); }},
+      {"a cut-out",
+       [](Scene& s) {
+         RDElement* const e = s.makeSquare(grey, 5, 5, 30);
+         rd_setElemMatSymb(e, rd_defineFullMatSymb(0, grey, 1, 0, 0, 0, 0, 0, 0, 1));
+         rd_assignElementToView(s.view, e, 0);
+       }},
+      {"a line before an area",
+       [](Scene& s) {
+         const double ends[] = {3, 4, -2, 50, 37, -2};
+         s.element(rd_defineMatSymb(grey, grey, 5, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+         s.square(grey, 10, 10, 25);
+       }},
+  };
+  for (const auto& [name, draw] : drawings) {
+    constexpr int pixels = 64 * 48;
+    std::vector<uint8_t> seen[2];
+    for (const float page : {0.0f, 0.8f}) {
+      Scene scene(64, 48, page, page, page);
+      const float white[] = {1, 1, 1};
+      rd_viewPhong(scene.view, 0, 0), rd_addAmbientLight(scene.view, white);
+      draw(scene);
+      rd_shareAlpha(scene.view, 1);
+      scene.paint();
+      std::vector<uint8_t>& to = seen[page > 0];
+      to.resize(4 * pixels);
+      ASSERT_EQ(rd_copyImage32ToBands(scene.view, 0, 0, 1, 4 * 64, 4, 64, 48, &to[0], &to[1], &to[2], &to[3]), 0);
+    }
+    int painted = 0;
+    for (size_t i = 0; i < 4 * pixels; i += 4) {
+      const int alpha = seen[0][i + 3];
+      painted += alpha > 0;
+      ASSERT_NEAR(seen[0][i] + 0.8 * (255 - alpha), seen[1][i], 2)
+          << name << ", pixel " << i / 4 << ", alpha " << alpha;
+    }
+    EXPECT_GT(painted, 400) << name;
+  }
+}
+
 TEST(Readback, TheSavedPictureBringsItsDepthsBack) {
   Scene scene;
   scene.square(red, 4, 4, 40);

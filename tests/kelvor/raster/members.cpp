@@ -57,8 +57,7 @@ class Members : public testing::Test {
     static float plane;
     s.target = {width, height, &plane, nullptr, nullptr, nullptr, nullptr};
     if (f.target == Target::Word) s.target.word = &word;
-    if (f.target == Target::Float)
-      s.target.colour = &plane, s.target.alpha = one(2) || s.multiplyPass ? nullptr : &plane;
+    if (f.target == Target::Float) s.target.colour = &plane, s.target.alpha = one(2) ? nullptr : &plane;
     s.view = {0, 0, width, height};
     s.clip = {int(random_() % 5), int(random_() % 5), width - int(random_() % 5), height - int(random_() % 5)};
     s.centreX = s.halfWidth = width / 2.0f, s.centreY = s.halfHeight = height / 2.0f;

@@ -28,11 +28,11 @@ struct Reference {
       if (weighs(f.texel)) isDeep = p.texel[3] >= s.leastDeep;
       if (isNearest && f.depthWrite && isDeep) t.depth[at] = z + s.depthOffset;
       if (f.target == Target::Word && seen) t.word[at] = word(t.word[at], p, weight);
-      if (f.target == Target::Float) {
+      if (f.target == Target::Float && seen) {
         float old[4] = {t.colour[3 * at], t.colour[3 * at + 1], t.colour[3 * at + 2], t.alpha ? t.alpha[at] : 0}, c[4];
         colour(old, p, weight, 1, c);
-        if (seen) std::copy(c, c + 3, t.colour + 3 * at);
-        if (t.alpha && inRange) t.alpha[at] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
+        std::copy(c, c + 3, t.colour + 3 * at);
+        if (t.alpha) t.alpha[at] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
       }
     }
     if (f.stencil == Stencil::Mark)
@@ -131,6 +131,8 @@ struct Reference {
     four(s.sourceTerms, S), four(s.destFactors, D), four(s.colourFactors, F);
     const bool textured = f.texel != Texel::None && f.texel != Texel::Gap, vertex = f.colour == Colour::Vertex;
     const float a = texel[3], rest = s.weight - a * s.alphaWeight;
+    const bool floats = f.target == Target::Float;
+    float passing = 0;
     for (int i = 0; i < 4; ++i) {
       const float v = i < 3 ? (textured ? texel[i] * p.diffuse[i] : p.diffuse[i]) + p.specular[i] : 1;
       float mul = D[i], add = S[i];
@@ -140,7 +142,7 @@ struct Reference {
       } else if (textured) {
         mul = i < 3 ? texel[i] * F[i] + rest : rest;
         if (i == 3)
-          add = S[i] * a;
+          add = floats && !f.blend ? S[i] : S[i] * a;
         else if (vertex)
           add = v * (f.blend ? s.sourceFactor * a * unit : unit);
         else
@@ -150,6 +152,8 @@ struct Reference {
       } else if (vertex && s.multiplyPass) {
         mul = 1;
       }
+      if (floats && f.blend && s.multiplyPass && i == 3) mul = passing * (1 / 3.0f), add = 1 - mul;
+      passing += mul;
       out[i] = f.blend ? old[i] * mul + add : add;
       if (f.soft && weight != 1) out[i] = out[i] * weight + (1 - weight) * old[i];
     }
