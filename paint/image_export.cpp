@@ -178,9 +178,8 @@ Rect paintTile(const Paint& paint, const Rect& tile, const Rect& part, FunctionR
 
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
   if (!context.fillTexture) return false;
-  const RDRenderState& view = *context.renderState;
-  if (geometry.isFilled() || view.wireframeDisplay) return geometry.isFilled();
-  return isSolid(geometry);
+  if (context.renderState->wireframeDisplay) return geometry.isFilled() && !context.fillHidden;
+  return geometry.isFilled() || isSolid(geometry);
 }
 
 // The host draws lines with a width in pixels itself. Beside textured fills only these are pictures.

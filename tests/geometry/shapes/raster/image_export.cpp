@@ -251,6 +251,9 @@ TEST(ImageExport, HatchedAreasKeepTheirOutline) {
             0);
   EXPECT_EQ(lines, 1);
   EXPECT_EQ(received.page.count(0), 0u);
+  rd_setViewAttributes(page.view, rd_getViewAttributes(page.view) & ~1u);
+  ASSERT_EQ(exportPage(page, 0), 0);
+  EXPECT_EQ(received.pieces, 0) << "nor a hatch where fills are off";
 }
 
 TEST(ImageExport, HatchesOfATurnedPlanKeepTheirSize) {
