@@ -388,7 +388,8 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
          front = e, memcpy(q, p, sizeof q);
      }
      rd_bookmark(view, 0, 1);
-   Where depth does not decide, as in a plan, the last find is on top. */
+   Depths are rounded to floats: where they hardly differ, as in a plan, the last find is on top. A whole paint ends the
+   search, so collect all finds before one. */
 
 /* The next element there, in the order of assignment in the last whole picture, or null; once for each of its
    symbologies that is there. Call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1)
