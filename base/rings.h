@@ -78,6 +78,15 @@ inline void matchRing(const Ring& ring, size_t n, Vec3f* points, Vec3f* normals)
   });
 }
 
+// The normals of the far ring of a cone at n slots, for pixels that are lit by what lies between those of corners.
+// They are as long as the ring is wide, so that they turn around the axis as the face does: an apex has next to none.
+inline void matchNormals(const Ring& near, const Ring& far, Ring normals, size_t n, Vec3f* out) {
+  const auto width = [](const Ring& ring) { return std::sqrt(dot(ring.a, ring.a) + dot(ring.b, ring.b)); };
+  const float share = std::max(width(far) / width(near), 1e-3f);
+  normals.segments = far.segments;
+  spread(normals, n, [&](size_t slot, const Vec3f& normal, bool) { out[slot] = normalized(normal) * share; });
+}
+
 // Joins two rings of m and n segments along the longer one: f(i, i2, j, j2) for a quad i, i2, j2, j between point
 // numbers of the first and the second ring. The shorter one stands still (j2 = j) where a triangle fits in. `error` is
 // where the walk starts between two of its steps: the longer count puts them in the middle.

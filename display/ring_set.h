@@ -17,8 +17,8 @@ class RingSet {
  public:
   // The first ring empties the set. It decides whether there are normals and texture coordinates.
   void add(bool first, const Ring& ring, const Ring* normals, std::optional<float> v);
-  // The second ring of a cone, with the normals and u of the first one.
-  void addMatched(const Ring& ring, float v);
+  // The second ring of a cone, with the normals and u of the first one, or with those that pixels are lit by.
+  void addMatched(const Ring& ring, float v, const Ring* pixelNormals);
 
   // Hand over what the next primitives refer to: all rings, or one with its centre as last point and a flat texture.
   void load(const RDDrawContext& context, PointSet& points) const;
@@ -34,6 +34,7 @@ class RingSet {
   void addRim(ClipPath& path, size_t ring) const;
 
   std::vector<size_t> starts_;  // first point of each ring
+  Ring first_;
   std::vector<Vec3f> positions_, normals_;
   std::vector<Vec2f> texCoords_;
   std::vector<Vec3f> centres_, disc_;

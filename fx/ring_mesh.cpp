@@ -14,7 +14,7 @@ size_t ringOf(const RingStack& stack, size_t ring) {
 }
 
 void RingMesh::begin(size_t faces) {
-  for (auto* values : {&positions_, &normals_}) values->clear();
+  for (auto* values : {&positions_, &normals_, &sideNormals_}) values->clear();
   texCoords_.clear(), rows_.clear(), groups_.clear();
   triangles_.clear(), quads_.clear();
   triangles_.reserve(3 * faces), quads_.reserve(4 * faces);
@@ -36,7 +36,7 @@ void RingMesh::addAttributes(const RingSurface& surface, const Ring* normals, si
     for (size_t i = 0; i <= segments; ++i) texCoords_.push_back({segments ? float(i) / float(segments) : 0, v});
 }
 
-void RingMesh::build(const ConeSet& set) {
+void RingMesh::build(const ConeSet& set, bool lightsPixels) {
   const size_t n = set.rings[0].pointCount();
   begin(n);
   rows_ = {0, n, 2 * n}, hasRims_ = true;
@@ -44,6 +44,10 @@ void RingMesh::build(const ConeSet& set) {
   RingWalk walk(set.rings[0]);
   for (size_t i = 0; i < n; ++i) positions_[i] = walk.next();
   for (const float v : set.v) addAttributes(set, set.normals, n - 1, v);
+  if (lightsPixels && set.normals) {
+    sideNormals_ = normals_;
+    matchNormals(set.rings[0], set.rings[1], *set.normals, n, &sideNormals_[n]);
+  }
   matchRing(set.rings[1], n, &positions_[n], set.normals ? &normals_[n] : nullptr);
   join();
   for (const bool last : {false, true})

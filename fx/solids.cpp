@@ -20,7 +20,7 @@ void RDFXImp::cone(const ConeSet& given) {
     options.transformPoints = false;
     if (paints()) selectDrawState(false, set.normals);  // the last texture does not count
     if (isPlain(set)) return kelvor_.cone(set);
-    ringMesh_.build(set);
+    ringMesh_.build(set, paints() && context_->glib->lightsInMerge());
     drawRingMesh(set.edges);
   });
 }
@@ -68,7 +68,7 @@ void RDFXImp::drawRingMesh(bool edges) {
   const auto drawFaces = [&] {
     for (const TriFaceGroup& group : mesh.side()) {
       FaceSet side = faceSet(group);
-      side.normals = group.part(mesh.normals());
+      side.normals = group.part(mesh.sideNormals());
       faces(side);
     }
     // A cap has no silhouettes, and its texture has its own size.

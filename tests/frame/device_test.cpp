@@ -12,6 +12,7 @@
 #include "draw/view_record.h"
 #include "frame/graphics_context.h"
 #include "platform/os.h"
+#include "tests/display/definition.h"
 #include "tests/support/device_window.h"
 
 namespace {
@@ -612,6 +613,32 @@ TEST_P(Device, ShadowsFallOnAPartBesideGlassStrokes) {
   const double origin[] = {180, 110}, size[] = {60, 90};
   ASSERT_EQ(rd_paintFrame(window.view, 9, origin, size), 0);
   EXPECT_TRUE(samePicture(window.picture(), whole));
+}
+
+// The far end has fewer corners or a single one, and a clip may have cut it.
+TEST_P(Device, NoFacetsShowOnCones) {
+  if (kind == 9) return;  // it lights corners
+  const double p0[] = {0, 0, -100}, p1[] = {300, 0, -100}, p2[] = {0, 200, -100}, p3[] = {0, 0, 100};
+  const double x[] = {1, 0, 0}, z[] = {0, 0, 1}, foot[] = {150, 20, 0}, top[] = {150, 180, 0}, falls[] = {0.6, 0, -0.8};
+  const float sun[] = {1, 1, 1};
+  const Definition above{{{0, 1, 0, 30}}};
+  for (const double radius : {0, 6, 30})
+    for (const bool cut : {false, true}) {
+      BoundView window(300, 200);
+      rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+      rd_viewSmooth(window.view, 0, 0);
+      rd_addSolarLight(window.view, sun, falls);
+      rd_defineTransClip(window.view, 1, 0, nullptr, 0, cut ? above.host() : nullptr);
+      rd_pushTransClip(window.view, 1);
+      window.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0),
+                     [&](RDElement* e) { rd_addCone(e, x, z, foot, top, 80, radius, 0); });
+      const Picture picture = window.paint();
+      int bend = 0;
+      const auto level = [&](int column) { return int(picture.at(column, 100) & 255); };
+      for (int i = 130; i < 170; ++i) bend = std::max(bend, std::abs(level(i - 2) - 2 * level(i) + level(i + 2)));
+      EXPECT_GT(level(130), level(170) + 40);
+      EXPECT_LE(bend, 4) << radius << (cut ? " cut" : "");
+    }
 }
 
 // Strips that came into view fit to the parts that were moved, with their depths.
