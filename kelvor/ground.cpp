@@ -138,10 +138,23 @@ void RDKelvor::markLit(const LightRecord& light) {
   counts_.markLit(StencilBit::Lit);
 }
 
+// Null without the memory for them.
+uint32_t* RDKelvor::restsOfLight() {
+  uint32_t* const rests = reserve(lightRests_);
+  if (!rests || std::exchange(hasRests_, true)) return rests;
+  settle();
+  constexpr uint32_t halves = 0x80808080;  // so the sum is rounded
+  std::fill_n(rests + target_.first(), size_t(target_.width) * size_t(target_.height), halves);
+  return rests;
+}
+
 // Painted like any other, so each pixel has the light of the face that is seen there, whatever lies in the same place.
 // castsShadows has made room for it.
 void RDKelvor::shadowFinalPass(LightRecord* light) {
-  lighting_.setOptions(true, light, target_.word ? kelvor::roundingOf(lightsAdded_++) : 0);
+  doublings_ = light && context_ && target_.word ? kelvor::doublingsOf(*light, kelvor::readTone(*context_)) : 0;
+  rests_ = doublings_ ? restsOfLight() : nullptr;
+  if (!rests_) doublings_ = 0;
+  lighting_.setOptions(true, light, target_.word ? kelvor::roundingOf(lightsAdded_++) : 0, doublings_);
   light_ = target_, light_.alpha = nullptr;
   if (target_.word) light_.word = reserve(lightWords_);
   if (target_.colour) light_.colour = reserve(lightColours_, 3);
@@ -157,5 +170,6 @@ void RDKelvor::endShadowFinalPass() {
   if (!light_.depth) return;
   kelvor::Clearing change;
   change.area = areaOf(target_), change.ground = kelvor::Ground::Lit, change.light = std::exchange(light_, {});
+  change.doublings = doublings_, change.rests = rests_;
   changeGroundBack(change);
 }

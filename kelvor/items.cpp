@@ -184,6 +184,16 @@ static void bringBack(float* depth, const float* aside, size_t width, float empt
   for (size_t x = 0; x < width; ++x) depth[x] = aside[x] != empty || depth[x] == empty ? aside[x] : 0;
 }
 
+// All bits of those of four pixels that a light reaches.
+static __m128i reached(const uint8_t* marks) {
+  int32_t four;
+  std::memcpy(&four, marks, sizeof four);
+  __m128i reaches = _mm_cvtsi32_si128(four);
+  reaches = _mm_unpacklo_epi8(reaches, reaches), reaches = _mm_unpacklo_epi16(reaches, reaches);
+  const __m128i lit = _mm_set1_epi32(StencilBit::Lit);
+  return _mm_cmpeq_epi32(_mm_and_si128(reaches, lit), lit);
+}
+
 // Adds colours in one light to a row, where it reaches. What lies beyond white keeps its hue.
 static void addLight(uint32_t* to, const uint32_t* light, const uint8_t* marks, size_t width) {
   constexpr int rgb = 0xFFFFFF, lit = StencilBit::Lit;
@@ -192,14 +202,9 @@ static void addLight(uint32_t* to, const uint32_t* light, const uint8_t* marks, 
   };
   size_t x = 0;
   for (; x + 4 <= width; x += 4) {
-    int32_t four;
-    std::memcpy(&four, marks + x, sizeof four);
-    __m128i reaches = _mm_cvtsi32_si128(four);
-    reaches = _mm_unpacklo_epi8(reaches, reaches), reaches = _mm_unpacklo_epi16(reaches, reaches);
-    reaches = _mm_cmpeq_epi32(_mm_and_si128(reaches, _mm_set1_epi32(lit)), _mm_set1_epi32(lit));
     auto* const at = reinterpret_cast<__m128i*>(to + x);
     const __m128i old = _mm_loadu_si128(at), all = _mm_loadu_si128(reinterpret_cast<const __m128i*>(light + x));
-    const __m128i more = _mm_and_si128(_mm_and_si128(all, _mm_set1_epi32(rgb)), reaches);
+    const __m128i more = _mm_and_si128(_mm_and_si128(all, _mm_set1_epi32(rgb)), reached(marks + x));
     const __m128i sum = _mm_adds_epu8(old, more);
     if (_mm_movemask_epi8(_mm_cmpeq_epi8(sum, _mm_add_epi8(old, more))) == 0xFFFF)
       _mm_storeu_si128(at, sum);
@@ -207,6 +212,42 @@ static void addLight(uint32_t* to, const uint32_t* light, const uint8_t* marks, 
       for (size_t i = x; i < x + 4; ++i) add(i);
   }
   for (; x < width; ++x) add(x);
+}
+// The same for a light that was painted doubled.
+static void addWeakLight(uint32_t* to, uint32_t* rests, const uint32_t* light, const uint8_t* marks, size_t width,
+                         int doublings) {
+  const __m128i none = _mm_setzero_si128(), low = _mm_set1_epi16(0xFF), shift = _mm_cvtsi32_si128(doublings);
+  const auto addToFour = [&](uint32_t* word, uint32_t* rest, const uint32_t* more, const uint8_t* mark) {
+    const auto load = [](const uint32_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
+    const auto store = [](uint32_t* out, __m128i v) { _mm_storeu_si128(reinterpret_cast<__m128i*>(out), v); };
+    const __m128i old = load(word), part = load(rest);
+    const __m128i added = _mm_and_si128(_mm_and_si128(load(more), _mm_set1_epi32(0xFFFFFF)), reached(mark));
+    const __m128i from[] = {_mm_unpacklo_epi8(part, old), _mm_unpackhi_epi8(part, old)};
+    const __m128i by[] = {_mm_srl_epi16(_mm_unpacklo_epi8(none, added), shift),
+                          _mm_srl_epi16(_mm_unpackhi_epi8(none, added), shift)};
+    const __m128i sum[] = {_mm_add_epi16(from[0], by[0]), _mm_add_epi16(from[1], by[1])};
+    const __m128i fits = _mm_and_si128(_mm_cmpeq_epi16(sum[0], _mm_adds_epu16(from[0], by[0])),
+                                       _mm_cmpeq_epi16(sum[1], _mm_adds_epu16(from[1], by[1])));
+    if (_mm_movemask_epi8(fits) == 0xFFFF) {
+      store(word, _mm_packus_epi16(_mm_srli_epi16(sum[0], 8), _mm_srli_epi16(sum[1], 8)));
+      store(rest, _mm_packus_epi16(_mm_and_si128(sum[0], low), _mm_and_si128(sum[1], low)));
+      return;
+    }
+    uint32_t each[4];
+    store(each, added);
+    for (size_t i = 0; i < 4; ++i)
+      if (each[i]) word[i] = pack(unpack(word[i]) + unpack(each[i]) * (1 / float(1 << doublings)));
+  };
+  size_t x = 0;
+  for (; x + 4 <= width; x += 4) addToFour(to + x, rests + x, light + x, marks + x);
+  if (x == width) return;
+  uint32_t last[3][4] = {};
+  uint8_t lastMarks[4] = {};
+  const size_t n = width - x;
+  std::copy_n(to + x, n, last[0]), std::copy_n(rests + x, n, last[1]), std::copy_n(light + x, n, last[2]);
+  std::copy_n(marks + x, n, lastMarks);
+  addToFour(last[0], last[1], last[2], lastMarks);
+  std::copy_n(last[0], n, to + x), std::copy_n(last[1], n, rests + x);
 }
 static void addLight(float* to, const float* light, const uint8_t* marks, size_t width) {
   for (size_t i = 0; i < 3 * width; ++i)
@@ -248,7 +289,9 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
     if (c.ground == Ground::Dark && c.light.colour) fill(c.light.colour + 3 * at, 3 * width, 0.0f);
     if (c.ground == Ground::Dark && hasOwnDepths) fill(c.light.depth + at, width, c.emptyDepth);
     if (c.ground == Ground::Lit && hasOwnDepths) darkenHidden(c.light, t.depth, at, width);
-    if (c.ground == Ground::Lit && t.word) addLight(t.word + at, c.light.word + at, t.stencil + at, width);
+    if (c.ground == Ground::Lit && t.word)
+      c.doublings ? addWeakLight(t.word + at, c.rests + at, c.light.word + at, t.stencil + at, width, c.doublings)
+                  : addLight(t.word + at, c.light.word + at, t.stencil + at, width);
     if (c.ground == Ground::Lit && t.colour)
       addLight(t.colour + 3 * at, c.light.colour + 3 * at, t.stencil + at, width);
     if (c.ground == Ground::Recoloured) recolour(t, c, at, width);

@@ -72,6 +72,8 @@ struct Clearing {
   float oldRgb[3] = {};
   float* depthAside = nullptr;
   RasterTarget light = {};  // the planes of the picture in one light
+  int doublings = 0;        // of that; then `rests` has what bytes do not hold of the sum, in 256 parts of a level
+  uint32_t* rests = nullptr;
   const FunctionRef<void(const ClipRect&)>* show = nullptr;
 };
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "kelvor/raster/selection.h"
+#include "resources/tone.h"
 
 namespace kelvor {
 
@@ -39,7 +40,8 @@ void Lighting::clear() {
 }
 
 void Lighting::setList(const LightRecord* list) {
-  list_ = list, single_ = nullptr, rounding_ = 0, skipShadowCasters_ = terms_.hasOthers = false;
+  list_ = list, single_ = nullptr, rounding_ = 0, gain_ = 1;
+  skipShadowCasters_ = terms_.hasOthers = false;
   clear();
   sorted_ = hasTerms_ = false;
 }
@@ -50,8 +52,20 @@ float roundingOf(size_t light) {
   return float((place - std::floor(place) - 0.5) / 255);
 }
 
-void Lighting::setOptions(bool enable, const LightRecord* single, float rounding) {
-  single_ = enable ? single : nullptr, rounding_ = rounding;
+int doublingsOf(const LightRecord& light, const ToneTerms& tone) {
+  constexpr float material = 1.5f;  // no face sends back more
+  constexpr int most = 7;
+  float brightest = material * std::max({light.colour[0], light.colour[1], light.colour[2]});
+  if (light.isAttenuated) brightest *= 2;
+  if (light.isD2Intensity) brightest *= light.d2Factor;
+  if (tone.apply) brightest *= tone.scale * std::max(tone.whiteTerm, 1.0f);
+  int doublings = 0;
+  while (doublings < most && brightest * float(2 << doublings) <= 1) ++doublings;
+  return doublings;
+}
+
+void Lighting::setOptions(bool enable, const LightRecord* single, float rounding, int doublings) {
+  single_ = enable ? single : nullptr, rounding_ = rounding, gain_ = float(1 << doublings);
   skipShadowCasters_ = enable && !single, terms_.hasOthers = enable;
   sorted_ = hasTerms_ = false;
 }

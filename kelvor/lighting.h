@@ -64,13 +64,15 @@ Shine shine;
 // What comes to the colours of a picture in one light before they are rounded to bytes. It differs from light to light,
 // so that many weak ones add up to what they are, and not to nothing.
 float roundingOf(size_t light);
+// A weak light is painted so many times doubled that its brightest place is near white, and keeps its hue in bytes.
+int doublingsOf(const LightRecord& light, const ToneTerms& tone);
 
 class Lighting {
  public:
   // A new list; forgets everything that was derived from the old one.
   void setList(const LightRecord* list);
   // A shadow pass: one light alone, or without one all that cast no shadows.
-  void setOptions(bool enable, const LightRecord* single, float rounding = 0);
+  void setOptions(bool enable, const LightRecord* single, float rounding = 0, int doublings = 0);
   bool hasList() const { return list_ != nullptr; }  // in all passes of a lit picture
 
   // Sorts the lights for an element, unless it is still the last one in its last place. `sphere()` tells where it lies.
@@ -90,8 +92,11 @@ class Lighting {
 
   void light(const UnlitVertices& vertices, size_t count, LitColour* out) const {
     shine(terms_, vertices, count, out);
-    for (size_t i = 0; rounding_ != 0 && i < count; ++i)
-      for (float& c : out[i].specular) c += rounding_;  // texels do not change it
+    for (size_t i = 0; (rounding_ != 0 || gain_ != 1) && i < count; ++i)
+      for (size_t k = 0; k < 3; ++k) {
+        out[i].diffuse[k] *= gain_;
+        out[i].specular[k] = out[i].specular[k] * gain_ + rounding_;  // texels do not change that
+      }
   }
 
  private:
@@ -102,7 +107,7 @@ class Lighting {
 
   const LightRecord *list_ = nullptr, *single_ = nullptr;
   bool skipShadowCasters_ = false, sorted_ = false;
-  float rounding_ = 0;
+  float rounding_ = 0, gain_ = 1;  // of the picture in one light
   KelvorElement sortedElement_;
   std::vector<Reach> reaches_, nextReaches_;  // how each spot light meets it, and the next element
   uint64_t version_ = 1;                      // of the lights

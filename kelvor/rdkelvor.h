@@ -187,6 +187,7 @@ class RDKelvor : public PassState {
   // Of as many channels as the pixels of the target have; null without memory for it.
   template <class T>
   T* reserve(Scratch<T>& scratch, size_t channels = 1);
+  uint32_t* restsOfLight();
 
   // state.cpp
   void bindView(RDDrawContext* context);
@@ -295,6 +296,10 @@ class RDKelvor : public PassState {
   Scratch<uint32_t> lightWords_;
   Scratch<float> lightColours_;
   kelvor::RasterTarget light_;  // where the picture in one light is painted; no planes at other times
+  int doublings_ = 0;           // of the light there, when it is weak; then the sum has rests that bytes do not hold
+  uint32_t* rests_ = nullptr;
+  Scratch<uint32_t> lightRests_;
+  bool hasRests_ = false;       // since the first weak light
   size_t lightsAdded_ = 0;      // of those that cast shadows
   bool showsThrough_ = false;   // something is seen behind pictures that are lit
   Scratch<float> lightDepths_;  // then: of the picture in one light

@@ -153,7 +153,7 @@ void RDKelvor::scissorOn(int left, int top, int right, int bottom) {
 void RDKelvor::beginShadows() {
   counts_.open();
   lighting_.setOptions(true, nullptr);
-  lightsAdded_ = 0, showsThrough_ = false;
+  lightsAdded_ = 0, hasRests_ = showsThrough_ = false;
 }
 void RDKelvor::beginDepthOnlyPass() {
   PassState::beginDepthOnlyPass();

@@ -42,6 +42,8 @@ KelvorLighting readLighting(const RDDrawContext& context, const LitMaterial& fro
   return l;
 }
 
+const ToneTerms& readTone(const RDDrawContext& context) { return context.renderState->tone; }
+
 KelvorSphere readSphere(const RDDrawContext& context) {
   if (!context.element) return {{}, std::numeric_limits<float>::infinity()};
   const Placement& p = context.placement;

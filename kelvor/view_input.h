@@ -7,6 +7,7 @@
 
 struct LitMaterial;
 struct RDDrawContext;
+struct ToneTerms;
 
 namespace kelvor {
 
@@ -63,6 +64,7 @@ struct KelvorElement {
 void readView(const RDDrawContext& context, KelvorView& v);
 KelvorPlacement readPlacement(const RDDrawContext& context);
 KelvorLighting readLighting(const RDDrawContext& context, const LitMaterial& material);
+const ToneTerms& readTone(const RDDrawContext& context);
 KelvorSphere readSphere(const RDDrawContext& context);
 // Squared length below which edges of the element decide nothing.
 float readTolerance(const RDDrawContext& context);

@@ -597,6 +597,33 @@ void fill(ShadowScene& s) {
   s.light(sun), s.light(highLamp);
 }
 
+// Each adds a few levels.
+TEST(Shadows, WeakLampsOfOneColourGiveOneTint) {
+  BoundView window(160, 100);
+  const double p0[] = {0, 0, -10}, p1[] = {160, 0, -10}, p2[] = {0, 100, -10}, p3[] = {0, 0, 100};
+  rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+  rd_viewPhong(window.view, 0, 0);
+  const float dark[] = {0, 0, 0}, warm[] = {0.02f, 0.018f, 0.016f};
+  rd_addAmbientLight(window.view, dark);
+  for (int i = 0; i < 15; ++i) {
+    const double at[] = {10.0 * i + 10, 20.0 * (i % 3) + 30, 40};
+    rd_addDAttenuatedLight(window.view, warm, 1, at, nullptr, 0, 0, 60);
+  }
+  rd_setLuminanceValues(window.view, 0.05f, 1);
+  std::vector<Vec3d> floor;
+  for (int i = 0; i < 21 * 33; ++i) floor.push_back({5.0 * (i % 33), 5.0 * double(i / 33), 0});
+  window.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0),
+                 [&](RDElement* e) { rd_addQuadMesh(e, 33, int32_t(floor.size()), &floor[0].x, nullptr, nullptr); });
+  const Picture picture = window.paint();
+  double most = 0;
+  for (const uint32_t p : picture.pixels) {
+    const double red = p >> 16 & 255, green = p >> 8 & 255, blue = p & 255;
+    most = std::max({most, std::abs(red * 0.9 - green), std::abs(red * 0.8 - blue)});
+  }
+  EXPECT_GT(picture.at(80, 50) & 255, 30u);
+  EXPECT_LT(most, 2);
+}
+
 // The host may paint another window while the shadows of a light are being counted.
 TEST(Shadows, OutlastThePaintOfAnotherWindow) {
   static ShadowScene* other;
