@@ -55,7 +55,7 @@ gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use use) 
   return device_->copy(*copy, 0, 0, picture, {0, 0, frame_->width, frame_->height}) ? copy : nullptr;
 }
 
-void DeviceGlib::recolourGround(const Rect& area, const float* from, const float* to) {
+void DeviceGlib::recolourGround(const Rect& area, const float* from, const float* to, float) {
   if (!frame_ || packColor(from) == packColor(to)) return;
   completePicture();
   changePaper(packColor(from), packColor(to));

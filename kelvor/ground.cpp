@@ -61,13 +61,14 @@ void RDKelvor::clear(const Rect& area, uint32_t planes, const float* rgba) {
   clear(clearing);
 }
 
-void RDKelvor::recolourGround(const Rect& area, const float* from, const float* to) {
+void RDKelvor::recolourGround(const Rect& area, const float* from, const float* to, float alpha) {
   paintLateLines();
   kelvor::Clearing change;
   change.area = within(area);
   change.ground = kelvor::Ground::Recoloured, change.emptyDepth = emptyDepth;
   change.word = packColor(to), change.oldWord = packColor(from);
   std::copy_n(to, 3, change.rgb), std::copy_n(from, 3, change.oldRgb);
+  change.alpha = alpha;
   ground_ ? changeGroundBack(change) : changeGround(change);
   changePaper(change.oldWord, change.word);
 }

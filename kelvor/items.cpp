@@ -175,9 +175,12 @@ static void recolour(const RasterTarget& t, const Clearing& c, size_t at, size_t
       for (size_t i = x; i < x + 16; ++i) change(word[i], depth[i]);
     for (; x < width; ++x) change(word[x], depth[x]);
   }
-  for (size_t x = 0; t.colour && x < width; ++x)
-    if (float* const rgb = t.colour + 3 * (at + x); depth[x] == c.emptyDepth && std::equal(rgb, rgb + 3, c.oldRgb))
-      std::copy_n(c.rgb, 3, rgb);
+  for (size_t x = 0; t.colour && x < width; ++x) {
+    float* const rgb = t.colour + 3 * (at + x);
+    if (depth[x] != c.emptyDepth || !std::equal(rgb, rgb + 3, c.oldRgb)) continue;
+    std::copy_n(c.rgb, 3, rgb);
+    if (t.alpha) t.alpha[at + x] = c.alpha;
+  }
 }
 
 static void bringBack(float* depth, const float* aside, size_t width, float empty) {
@@ -302,7 +305,7 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
     if (!c.colour) continue;
     if (t.word) fill(t.word + at, width, c.word);
     if (t.colour) fill(t.colour + 3 * at, width, c.rgb[0], c.rgb[1], c.rgb[2]);
-    if (t.alpha) fill(t.alpha + at, width, 0.0f);
+    if (t.alpha) fill(t.alpha + at, width, c.alpha);
   }
 }
 

@@ -66,7 +66,7 @@ struct Clearing {
   bool depth = false, stencil = false, colour = false;
   float emptyDepth = 0;
   uint32_t word = 0;
-  float rgb[3] = {};  // for float targets
+  float rgb[3] = {}, alpha = 0;  // for float targets
   Ground ground = Ground::Stays;
   uint32_t oldWord = 0;  // its alpha does not count
   float oldRgb[3] = {};

@@ -154,11 +154,12 @@ void finishFramePasses(const Paint& paint) {
 void paintFullViewPass(RDView& view, bool faded) {
   const RDWindowContext* const window = windowOf(&view);
   if (!window || !view.drawContext.glib) return;
+  constexpr float white = 0.25f;  // of the faded paper
   const float* const own = view.renderState.background;
   float light[4] = {0, 0, 0, own[3]};
-  for (int i = 0; i < 3; ++i) light[i] = 0.75f * own[i] + 0.25f;
+  for (int i = 0; i < 3; ++i) light[i] = (1 - white) * own[i] + white;
   // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
-  view.drawContext.glib->recolourGround(window->clipRect, faded ? own : light, faded ? light : own);
+  view.drawContext.glib->recolourGround(window->clipRect, faded ? own : light, faded ? light : own, faded ? white : 0);
 }
 
 void setOverlay(RDView& view) {

@@ -68,6 +68,7 @@ TEST(Readback, AlphaIsWhatHidesThePage) {
   const std::pair<const char*, std::function<void(Scene&)>> drawings[] = {
       {"panes",
        [](Scene& s) { s.square(pane, 5, 5, 20), s.square(pane, 15, 15, 20, 1), s.square(clearPane, 9, 9, 40, 2); }},
+      {"a pane in wireframe", [](Scene& s) { rd_viewWireframe(s.view, 0, 0), s.square(pane, 5, 5, 30); }},
       {"a cut-out",
        [](Scene& s) {
          RDElement* const e = s.makeSquare(grey, 5, 5, 30);
@@ -90,7 +91,7 @@ TEST(Readback, AlphaIsWhatHidesThePage) {
       rd_viewPhong(scene.view, 0, 0), rd_addAmbientLight(scene.view, white);
       draw(scene);
       rd_shareAlpha(scene.view, 1);
-      scene.paint();
+      rd_paintFrame(scene.view, 9, nullptr, nullptr);
       std::vector<uint8_t>& to = seen[page > 0];
       to.resize(4 * pixels);
       ASSERT_EQ(rd_copyImage32ToBands(scene.view, 0, 0, 1, 4 * 64, 4, 64, 48, &to[0], &to[1], &to[2], &to[3]), 0);
