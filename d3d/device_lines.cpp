@@ -167,10 +167,11 @@ bool DeviceGlib::linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& face
   });
 }
 
+// Groups that are looked at from one: drawings with thousands of clips have as many.
+static constexpr size_t farthest = 16;
+
 // Lines of one kind are drawn together where nothing between them is in the way: then faces among them lie under soft
 // edges that came before.
-constexpr size_t farthest = 16;  // drawings with thousands of clips have as many groups
-
 void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
   for (size_t i = 1; i < groups.size(); ++i) {
     LineGroup& group = groups[i];
