@@ -188,10 +188,6 @@ const d3d::Lights& DeviceGlib::lightsNow() {
   if (placedLights_.block.data || lights_.empty()) return placedLights_;
   d3d::Entry all = lights_[0];
   all.value[11] = float(lightPass_);
-  // What is measured has no bytes.
-  if (lightPass_ >= d3d::LightPass::Single && !context_->luminanceRequest)
-    all.value[10] = kelvor::roundingOf(lightPass_ - d3d::LightPass::Single);
-
   const size_t half = sizeof all / 2, count = lights_.size() - 1;
   const gpu::Slice block = device_->room(sizeof all + half * count, gpu::Until::FrameEnd),
                    aims = device_->room(half * count, gpu::Until::FrameEnd);

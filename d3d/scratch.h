@@ -17,10 +17,14 @@ class DeviceScratch {
     Glass,    // what see-through faces look like
     Shadows,  // a bit for each light that does not reach the pixel: slices of 32 lights
 
-    Volumes,     // counts of shadow volumes beside a copy of the depth
-    SeenDepth,   // a copy of the depth, for lines that ask where they are seen
-    Painted,     // the depths of lines that the picture has, for the edges of glass
-    Picture,     // a copy of the colours; for the forward back end what one light adds to them
+    Volumes,    // counts of shadow volumes beside a copy of the depth
+    SeenDepth,  // a copy of the depth, for lines that ask where they are seen
+    Painted,    // the depths of lines that the picture has, for the edges of glass
+    Picture,    // a copy of the colours
+
+    // Of the forward back end, in finer levels than those of a picture, for many lights may be weak.
+    OneLight,    // what is lit by a light that casts shadows
+    LightSum,    // by all of them
     WholeDepth,  // a copy of the depth, while one light has its own
     Uses
   };

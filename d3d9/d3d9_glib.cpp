@@ -60,13 +60,15 @@ std::vector<gpu::DrawFamily> D3D9Glib::families() {
   for (const uint32_t gamma : {0u, CorrectsGamma}) {
     for (const Blend blend : {Blend::Off, Blend::Over, Blend::NoColour}) addFaces(gamma, Format::BGRA8, blend);
     addFaces(gamma | Multiply, Format::BGRA8, Blend::Multiply);
+    for (const Blend blend : {Blend::Off, Blend::Over}) addFaces(gamma, Format::RGBA16, blend);
   }
+  const auto addLight = [&](const gpu::Shader& light, Format target, bool depth) {
+    all.push_back(
+        {.vertex = d3d::screen::vertex, .pixel = light, .colours = {target}, .depth = depth, .blend = Blend::Add});
+  };
   for (const gpu::Shader& light : lightShaders)
-    all.push_back({.vertex = d3d::screen::vertex,
-                   .pixel = light,
-                   .colours = {Format::BGRA8},
-                   .depth = true,
-                   .blend = Blend::Add});
+    for (const bool shadow : {true, false}) addLight(light, Format::RGBA16, shadow);
+  addLight(lightShaders[0], Format::BGRA8, false);
   addFaces(0, Format::RGBA32F, Blend::Off);  // light that is measured
   return all;
 }
@@ -80,8 +82,10 @@ std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns) {
 
 gpu::Texture* D3D9Glib::target() const {
   return lightPass() < d3d::LightPass::Single ? frame_->colour.get()
-                                              : frame_->scratch->on(*device_, DeviceScratch::Picture);
+                                              : frame_->scratch->on(*device_, DeviceScratch::OneLight);
 }
+
+gpu::Texture* D3D9Glib::sum() const { return frame_->scratch->on(*device_, DeviceScratch::LightSum); }
 
 void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
@@ -104,14 +108,14 @@ void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, con
 }
 
 bool D3D9Glib::castsShadows() {
-  return frame_ && context_ && growScratch({DeviceScratch::Volumes, DeviceScratch::Picture});
+  return frame_ && context_ && growScratch({DeviceScratch::Volumes, DeviceScratch::OneLight, DeviceScratch::LightSum});
 }
 
 void D3D9Glib::beginShadows() {
   flushFaces();
   volumes_.forget();
   setLightPass(d3d::LightPass::CastingNone);
-  inShadows_ = true, showsThrough_ = false;
+  inShadows_ = true, showsThrough_ = hasSum_ = false;
 }
 
 void D3D9Glib::markLit(const LightRecord& light) {
@@ -129,6 +133,7 @@ void D3D9Glib::shadowFinalPass(LightRecord* light) {
   constexpr std::array<uint32_t, 4> dark{};
   const gpu::Area all{0, 0, frame_->width, frame_->height};
   device_->clear({{{{target()}}}}, all, {&dark, 1});
+  if (!std::exchange(hasSum_, true)) device_->clear({{{{sum()}}}}, all, {&dark, 1});
   if (!showsThrough_) return;
   // With the depths of the whole picture nothing behind others would get its light.
   hideAreas();
@@ -136,16 +141,22 @@ void D3D9Glib::shadowFinalPass(LightRecord* light) {
   if (wholeDepth_) device_->clear({{}, frame_->depth.get()}, all, {}, 0.0f);
 }
 
+gpu::Draw D3D9Glib::addition(gpu::Texture* light, gpu::Texture* to) const {
+  gpu::Draw draw;
+  draw.vertex = &d3d::screen::vertex, draw.pixel = &lightShaders[0], draw.count = 3;
+  draw.textures[0].texture = light, draw.targets.colours[0] = {to};
+  draw.viewport = viewport_, draw.blend = gpu::Blend::Add;
+  return draw;
+}
+
 void D3D9Glib::endShadowFinalPass() {
   flushFaces();
   if (!frame_ || lightPass() < d3d::LightPass::Single) return;
-  gpu::Draw draw;
-  draw.vertex = &d3d::screen::vertex, draw.pixel = &lightShaders[wholeDepth_ != nullptr], draw.count = 3;
-  draw.textures[0].texture = target();
-  if (wholeDepth_) draw.textures[1].texture = frame_->depth.get(), draw.textures[2].texture = wholeDepth_;
+  gpu::Draw draw = addition(target(), sum());
+  if (wholeDepth_)
+    draw.pixel = &lightShaders[1], draw.textures[1].texture = frame_->depth.get(),
+    draw.textures[2].texture = wholeDepth_;
   setLightPass(d3d::LightPass::CastingNone);
-  draw.targets.colours[0] = {target()};
-  draw.viewport = viewport_, draw.blend = gpu::Blend::Add;
   if (std::exchange(hasShadow_, false)) volumes_.limitToLight(*frame_, draw);
   device_->draw(draw);
   if (!wholeDepth_) return;
@@ -157,4 +168,5 @@ void D3D9Glib::endShadows() {
   flushFaces();
   setLightPass(d3d::LightPass::All);
   inShadows_ = false;
+  if (frame_ && std::exchange(hasSum_, false)) device_->draw(addition(sum(), frame_->colour.get()));
 }

@@ -26,8 +26,12 @@ class D3D9Glib final : public DeviceGlib {
 
   // Where faces go: the picture in one light lies beside the frame.
   gpu::Texture* target() const;
+  // The light of all that cast shadows, until it is added to the picture.
+  gpu::Texture* sum() const;
+  gpu::Draw addition(gpu::Texture* light, gpu::Texture* to) const;
 
   bool hasShadow_ = false;              // the light of the next pass
+  bool hasSum_ = false;                 // of some lights
   bool showsThrough_ = false;           // something is seen behind pictures that are lit
   gpu::Texture* wholeDepth_ = nullptr;  // of the picture, while a light has its own
 };

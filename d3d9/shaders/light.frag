@@ -1,6 +1,6 @@
 #version 460
-// The picture in one light, to be added to that in the others. Variant 1 has depths of its own, and counts where they
-// are those of the whole picture.
+// The picture in one light, to be added to that in the others, or their sum. Variant 1 has depths of its own, and
+// counts where they are those of the whole picture.
 layout(constant_id = 0) const uint variant = 0;
 layout(binding = 6) uniform sampler2D picture;
 layout(binding = 7) uniform sampler2D depths;

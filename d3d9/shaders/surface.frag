@@ -25,5 +25,5 @@ void main() {
     return;
   }
   outColour = t * dull + vec4(front ? frontShine : backShine, 0);
-  outColour.rgb = mix(outColour.rgb, corrected(limited(outColour.rgb)) + lights.all[2].z, float(isLit));
+  outColour.rgb = mix(outColour.rgb, corrected(limited(outColour.rgb)), float(isLit));
 }

@@ -42,10 +42,10 @@ bool hasPushDescriptors(VkPhysicalDevice device) {
   return std::ranges::any_of(found, [](auto& e) { return !std::strcmp(e.extensionName, pushDescriptors); });
 }
 
-bool hasDepth(VkPhysicalDevice device, VkFormat format) {
+bool supports(VkPhysicalDevice device, VkFormat format, VkFormatFeatureFlags wanted) {
   VkFormatProperties properties;
   instance()->GetPhysicalDeviceFormatProperties(device, format, &properties);
-  return properties.optimalTilingFeatures & VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT;
+  return properties.optimalTilingFeatures & wanted;
 }
 
 uint64_t ownMemory(VkPhysicalDevice device) {
@@ -101,23 +101,26 @@ std::vector<Adapter> adapters(bool software) {
     const VkPhysicalDeviceProperties& p = description.all.properties;
     const bool isSoftware = p.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU;
     if (p.apiVersion < VK_API_VERSION_1_3 || (isSoftware && !software) || !graphicsQueue(device) ||
-        !hasPushDescriptors(device))
+        !hasPushDescriptors(device) ||
+        !supports(device, VK_FORMAT_R16G16B16A16_UNORM, VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BLEND_BIT))
       continue;
     VkPhysicalDeviceFeatures2 features{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FEATURES_2};
     instance()->GetPhysicalDeviceFeatures2(device, &features);
     const VkPhysicalDeviceDriverProperties& driver = description.driver;
     const VkConformanceVersion& version = driver.conformanceVersion;
-    Adapter adapter{.name = p.deviceName,
-                    .driver = driver.driverName,
-                    .driverVersion = driver.driverInfo,
-                    .vendor = p.vendorID,
-                    .device = p.deviceID,
-                    .memory = ownMemory(device),
-                    .software = isSoftware,
-                    .conformant = version.major || version.minor || version.subminor || version.patch,
-                    .level = features.features.independentBlend && p.limits.maxColorAttachments >= 4 ? 11 : 9,
-                    .depthBits = hasDepth(device, VK_FORMAT_D32_SFLOAT_S8_UINT) ? 32 : 24,
-                    .id = description.id()};
+    Adapter adapter{
+        .name = p.deviceName,
+        .driver = driver.driverName,
+        .driverVersion = driver.driverInfo,
+        .vendor = p.vendorID,
+        .device = p.deviceID,
+        .memory = ownMemory(device),
+        .software = isSoftware,
+        .conformant = version.major || version.minor || version.subminor || version.patch,
+        .level = features.features.independentBlend && p.limits.maxColorAttachments >= 4 ? 11 : 9,
+        .depthBits =
+            supports(device, VK_FORMAT_D32_SFLOAT_S8_UINT, VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT) ? 32 : 24,
+        .id = description.id()};
     if (!isSoftware) readPci(adapter, listed);
     found.emplace_back(rank(p.deviceType), std::move(adapter));
   }

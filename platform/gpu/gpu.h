@@ -33,6 +33,7 @@ enum class Format : uint8_t {
   None,
   R8,
   RGBA8,
+  RGBA16,
   BGRA8,
   R32U,
   RG32U,

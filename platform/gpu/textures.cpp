@@ -8,13 +8,18 @@
 namespace gpu {
 
 const FormatRow& row(Format format) {
-  static constexpr FormatRow rows[] = {
-      {VK_FORMAT_UNDEFINED, 0, false},         {VK_FORMAT_R8_UNORM, 1, false},
-      {VK_FORMAT_R8G8B8A8_UNORM, 4, false},    {VK_FORMAT_B8G8R8A8_UNORM, 4, false},
-      {VK_FORMAT_R32_UINT, 4, true},           {VK_FORMAT_R32G32_UINT, 8, true},
-      {VK_FORMAT_R32_SFLOAT, 4, false},        {VK_FORMAT_R32G32_SFLOAT, 8, false},
-      {VK_FORMAT_R32G32B32_SFLOAT, 12, false}, {VK_FORMAT_R32G32B32A32_SFLOAT, 16, false},
-      {VK_FORMAT_UNDEFINED, 4, false}};  // the device's own depth format
+  static constexpr FormatRow rows[] = {{VK_FORMAT_UNDEFINED, 0, false},
+                                       {VK_FORMAT_R8_UNORM, 1, false},
+                                       {VK_FORMAT_R8G8B8A8_UNORM, 4, false},
+                                       {VK_FORMAT_R16G16B16A16_UNORM, 8, false},
+                                       {VK_FORMAT_B8G8R8A8_UNORM, 4, false},
+                                       {VK_FORMAT_R32_UINT, 4, true},
+                                       {VK_FORMAT_R32G32_UINT, 8, true},
+                                       {VK_FORMAT_R32_SFLOAT, 4, false},
+                                       {VK_FORMAT_R32G32_SFLOAT, 8, false},
+                                       {VK_FORMAT_R32G32B32_SFLOAT, 12, false},
+                                       {VK_FORMAT_R32G32B32A32_SFLOAT, 16, false},
+                                       {VK_FORMAT_UNDEFINED, 4, false}};  // the device's own depth format
   return rows[size_t(format)];
 }
 
