@@ -74,6 +74,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void faces(const FaceSet& set, bool transform) override;
   void lists(const TessLists& lists) override;
   void glyphs(const GlyphRun& run) override;
+  void endVolume() override { volumes_.end(); }
 
  protected:
   ~DeviceGlib() override;

@@ -27,6 +27,11 @@ void Volumes::add(const FaceSet& set) {
   }
 }
 
+void Volumes::end() {
+  constexpr size_t together = 100;
+  if (++volumes_ % together == 0) ends_.push_back(corners_.size());
+}
+
 bool Volumes::copyDepths(const DeviceFrame& frame, std::span<const gpu::Draw> missing) {
   gpu::Texture* const counts = frame.scratch->on(*device_, DeviceScratch::Volumes);
   if (copied_ || !counts) return copied_;
@@ -54,9 +59,22 @@ bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, const View& view) 
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
   if (view.mirrored) std::swap(draw.depth.front, draw.depth.back);
   // Where some are missing the others tell nothing.
-  copied_ = drawPlaces(*device_, view, draw, corners_, Depth::LittleBehind);
-  corners_.clear();
+  if (ends_.empty() || ends_.back() < corners_.size()) ends_.push_back(corners_.size());
+  for (size_t i = 0, from = 0; copied_ && i < ends_.size(); from = ends_[i++]) {
+    if (i) keepCountsLow(draw);
+    copied_ = drawPlaces(*device_, view, draw, std::span(corners_).subspan(from, ends_[i] - from), Depth::LittleBehind);
+  }
+  clear();
   return copied_;
+}
+
+void Volumes::keepCountsLow(gpu::Draw draw) const {
+  constexpr int8_t deep = -16;  // more than the surface itself can add
+  draw.vertex = &screen::vertex, draw.count = 3;
+  draw.depth = {.stencil = true, .readMask = 0x80, .reference = uint8_t(deep)};
+  draw.depth.front =
+      draw.depth.back = {gpu::Compare::Equal, gpu::StencilOp::Keep, gpu::StencilOp::Keep, gpu::StencilOp::Replace};
+  device_->draw(draw);
 }
 
 void Volumes::limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare compare) const {

@@ -1,5 +1,5 @@
 // Shadow volumes: how many of their faces lie before each pixel, counted in a stencil of their own beside a copy of the
-// picture's depth. A pixel whose count is above 2 lies in the shadow of the light.
+// picture's depth. Each volume around a pixel takes 1 off, so those in the shadow have a byte above 2.
 #pragma once
 
 #include <vector>
@@ -19,7 +19,8 @@ class Volumes {
 
   // Faces in view coordinates; they are counted when the light's shadow is asked for.
   void add(const FaceSet& set);
-  void clear() { corners_.clear(); }
+  void end();  // of those of one volume
+  void clear() { corners_.clear(), ends_.clear(), volumes_ = 0; }
   // Before the first light: copies the depth of the picture, with that of draws that it will get.
   bool copyDepths(const DeviceFrame& frame, std::span<const gpu::Draw> missing);
   // Counts the faces of one light with a draw into the view. The depth of the picture has not
@@ -33,11 +34,15 @@ class Volumes {
   static void addFamilies(std::vector<gpu::DrawFamily>& all);
 
  private:
+  // Brings pixels in the shadow back to a small count: a byte runs over after 256 volumes.
+  void keepCountsLow(gpu::Draw draw) const;
   void limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare compare) const;
 
   const Turn device_;
   bool copied_ = false;
   std::vector<Vec3f> corners_;  // of triangles
+  std::vector<size_t> ends_;    // of so many volumes that the counts may get near the end of a byte
+  size_t volumes_ = 0;
 };
 
 }  // namespace d3d

@@ -83,4 +83,6 @@ class RDGlibD3D : public PassState {
   virtual void faces(const FaceSet& set, bool transform) = 0;
   virtual void lists(const TessLists& lists) = 0;
   virtual void glyphs(const GlyphRun& run) = 0;
+  // While shadow volumes are drawn: all faces of one are there.
+  virtual void endVolume() = 0;
 };

@@ -199,4 +199,5 @@ void ShadowSink::drawOn(RDGlibD3D& device) {
                    false);
     }
   });
+  device.endVolume();
 }

@@ -57,7 +57,7 @@ static const Scene parallelLight{
     "ambient light in a parallel view", {.levels = 2}, [](Stage& s) { lightOnFloor(s, false, [](RDView*) {}); }};
 
 // Each adds less than a level.
-static const Scene weakLamps{"many weak lamps", {.levels = 4, .others = 2e-3}, [](Stage& s) {
+static const Scene weakLamps{"many weak lamps", {.levels = 1, .others = 2e-3}, [](Stage& s) {
                                RDView* const v = s.shadowed(1);
                                const float weak[] = {0.004f, 0.003f, 0.002f, 1};
                                for (int i = 0; i < 60; ++i) {
@@ -81,6 +81,21 @@ static const Scene sunnyPlan{"a plan in the sun", {.levels = 4, .others = 1e-3},
                                s.line(v, s.blue, {20, 200, 9, 620, 240, 9});
                                s.show(v);
                              }};
+
+// So many that counts of them in bytes begin anew.
+static const Scene belowSheets{"the shadow of 255 sheets", {.levels = 2, .others = 1e-3}, [](Stage& s) {
+                                 RDView* const v = s.flat();
+                                 const float sun[] = {1, 1, 1};
+                                 const double falls[] = {0.5, -0.4, -0.8};
+                                 rd_viewPhong(v, 0, 0);
+                                 rd_addSolarLight(v, sun, falls);
+                                 s.shape(v, s.grey, {40, 40, -9, 600, 40, -9, 600, 440, -9, 40, 440, -9});
+                                 for (int i = 0; i < 255; ++i) {
+                                   const double z = 8 + i / 200.0;
+                                   s.shape(v, s.red, {200, 150, z, 206, 150, z, 206, 400, z, 200, 400, z});
+                                 }
+                                 s.show(v);
+                               }};
 
 static const Scene spheres{"spheres", {.levels = 32, .others = 1e-4, .mean = 2, .litAtCorners = 8}, [](Stage& s) {
                              RDView* const v = s.solid();
