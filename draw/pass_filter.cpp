@@ -61,7 +61,7 @@ bool drawsFilledOutline(const RDDrawContext& context, bool strict) {
   const bool inOrder = context.renderState->view2d && !context.sortDeferred;
   const bool whiteOut = context.requestedState & state::Background;
   const bool atOnce = context.vectorMode || context.exportFlags || whiteOut;
-  if (context.passKind != PassKind::RecordTexture && !(atOnce && (!inOrder || context.fillsSent))) return false;
+  if (context.passKind != PassKind::RecordTexture && (!atOnce || inOrder)) return false;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, strict));
   // White-outs cover hatches without their texture.
   const ExtSymbology* const extended = context.symbology->extSymbology;

@@ -577,3 +577,19 @@ TEST(ExportedScenes, TextsGlassAndHighlightsInThePlaneOfOtherThings) {
     }
   }
 }
+
+TEST(ExportedScenes, HatchesHaveTheirOutlineWhereTheWindowShowsOne) {
+  const std::vector<uint8_t> texels(4, 255);
+  const double uv[] = {1 / 16.0, 0, 0, 0, 1 / 16.0, 0};
+  rd_defineTexture(1, nullptr, 2, 2, 1, 5, texels.data()), rd_setFillTexture(1, 1, uv);
+  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
+  for (const uint32_t attributes : {0, 1, 0x200}) {
+    SCOPED_TRACE(attributes);
+    Drawing plan(240, 180);
+    rd_defineFrustum2d(plan.view, low, right, high, near);
+    rd_setDispListAttributes(plan.view, attributes);
+    plan.element(rd_defineMatSymbExt(0x0000FF, 0xFF8000, 1, 0, 0, 0, 0, 1, 0),
+                 [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 20, 20, 200, 150).data(), 1); });
+    plan.expectSameExport("plan", [&] { rd_viewWireframe(plan.view, 0, 0); });
+  }
+}
