@@ -134,7 +134,6 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, Ho
   exportBackground(view, viewlet, window, calls);
   RDRenderState& inner = viewlet.renderState;
   inner.exports = state.exports;
-  inner.collapseDepth = false;
   const Restore asked(viewlet.asked, view.asked);
   const Restore current(view.currentViewlet, &viewlet);
   const uint32_t flags = state.exports.flags & ~(inner.backgroundKind & 1 ? 2u : 0u);

@@ -97,6 +97,27 @@ TEST(Pages, CutViewletsAtTheBorderOfTheirView) {
   }
 }
 
+TEST(Pages, LookTheSameAfterAnExport) {
+  const std::vector<uint8_t> grey(16 * 16 * 3, 90);
+  const uint32_t photo = 84;
+  rd_defineTexture(photo, nullptr, 16, 16, 0, 2, grey.data());
+  Scene scene;
+  RDView* const plan = rd_createView();
+  const double middle[] = {32, 24, 0}, corners[] = {0, 0, 0, 64, 0, 0, 0, 48, 0, 64, 48, 0};
+  look(scene.view, 0), look(plan, 0), rd_viewWireframe(plan, 0, 0);
+  ASSERT_EQ(rd_attachViewlet(scene.view, plan, middle, 40, 30, nullptr, nullptr), 0);
+  rd_setDispListAttributes(plan, 0x100), rd_collapseViewletZ(plan, 1);
+  RDElement* const e = rd_beginElement(scene.cache, scene.nextId++, nullptr);
+  rd_addMosaic(e, 1, 1, &photo, corners);
+  rd_endElement(e), rd_assignElementToView(plan, e, 0);
+  scene.square(red, 28, 20, 8, -5);  // deeper than the photo
+  assignPage(scene.view, 64, 48, 64);
+  const Picture page = plotted(scene.view, 64, 48);
+  EXPECT_EQ(page.at(32, 24), seenRed);
+  EXPECT_EQ(exportedRaster(scene.view).width, 40);
+  EXPECT_TRUE(samePicture(plotted(scene.view, 64, 48), page));
+}
+
 TEST(Pages, KeepTheProportionsOfAViewThatIsDefinedForThemLater) {
   Scene scene(200, 50);
   const auto define = [&](double w, double h) {
