@@ -61,7 +61,6 @@ void store(OpenElementState& builder, BuiltRegion& built, Region& region) {
 }  // namespace
 
 void ComplexShape::draw(RDDrawContext& context) {
-  if (region.endsSurface && context.renderState->wireframeDisplay) return;  // which draws the same lines
   if (isPartBeside(region.points.first(region.count), context)) return;
   region.distances = &distances;
   drawRegion(context, region);

@@ -21,6 +21,7 @@
 #include "geometry/shapes/fringe.h"
 #include "geometry/shapes/texture_frame.h"
 #include "geometry/surfaces/solids/ring_band.h"
+#include "geometry/surfaces/surface_pass.h"
 
 namespace {
 
@@ -238,6 +239,10 @@ void drawRegion(RDDrawContext& context, const Region& region, const FillDecision
 }
 
 void drawRegion(RDDrawContext& context, const Region& region) {
+  if (region.endsSurface && context.renderState->wireframeDisplay) {  // the surface draws its outline
+    if (surfacePass(context).cutEdges) fillRegion(context, region, true, false);
+    return;
+  }
   // A negative word fills in wireframe display only what is looked for.
   const int16_t fill = region.fill < 0 && !context.locate.mode ? int16_t(0) : region.fill;
   if (const FillDecision decision = decideFill(context, fill, region.points.xy)) drawRegion(context, region, decision);

@@ -40,7 +40,8 @@ void SweptSurf::draw(RDDrawContext& context) {
   if (isPartBeside({pointCount, points}, context)) return;
   spreadTexture(context);
   SurfaceBudget budget(context);
-  const bool faces = !context.renderState->wireframeDisplay, capped = cap && faces;
+  const bool faces = !context.renderState->wireframeDisplay;
+  const bool capped = cap && (faces || context.displayContext->clipPathMode());
   const bool solid = faces && (cap || closed) && hidesItsBack(context);
   const auto isShown = [&](bool last) {
     if (!solid || !cap) return capped;

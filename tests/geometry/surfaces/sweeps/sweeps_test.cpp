@@ -558,6 +558,28 @@ TEST(Sweep, HasNoFurtherLinesAtItsEndsInWireframe) {
   EXPECT_EQ(open.differences(painted(1), 10), 0u);
 }
 
+TEST(Sweep, IsCutAtItsEndsInWireframe) {
+  const std::vector<Vec3d> foot{{30, 40, 40}, {120, 40, 40}, {120, 40, -40}, {30, 40, -40}};
+  const auto top = [&](double leaning) {
+    std::vector<Vec3d> p = foot;
+    for (Vec3d& corner : p) corner.y = 120 + leaning * (corner.x - 30);
+    p[0].x += 300 * leaning;
+    return p;
+  };
+  for (const double leaning : {0.0, 0.1}) {  // like and unlike profiles
+    const auto painted = [&](void (*mode)(RDView*, int32_t, uint32_t)) {
+      return paintSolid({"", mode, true, true}, [&](RDElement* e) {
+        rd_beginSweepProject(e, 1);
+        addFace(e, foot), addFace(e, top(leaning));
+        rd_endSweep(e);
+      });
+    };
+    const Picture seen = painted(rd_viewRasterHLine), all = painted(rd_viewWireframe);
+    EXPECT_GT(seen.pixels.size() - seen.count(paperColour), 300u);
+    EXPECT_EQ(strays(seen, all, false), 0) << leaning;
+  }
+}
+
 TEST(Sweep, GivesBackWhatItTookFromItsCache) {
   MappedScene view(pictureSize, pictureSize);
   const RDMatSymb* const symbology = view.symbology(view.material({}));
