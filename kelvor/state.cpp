@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/left_out.h"
+#include "draw/draw_context.h"
 #include "draw/paint_mode.h"
 #include "kelvor/raster/coverage.h"
 #include "kelvor/rdkelvor.h"
@@ -24,16 +25,27 @@ float leastDeep(const float* weights) {
 
 // How much an edge pixel counts. On a light background dark lines would look too heavy, so they rise later.
 struct CoverageTables {
-  std::array<float, 256> onDark, onLight, whole;
+  std::array<std::array<float, 256>, 17> ramps;  // from that on a light background to that on a dark one
+  std::array<float, 256>&onLight = ramps.front(), &onDark = ramps.back(), whole;
   std::array<float, 256> deepOnDark, deepOnLight;  // without pixels that get no depth
   CoverageTables() {
     for (size_t i = 0; i < 256; ++i) onDark[i] = std::sqrt(float(i) * kelvor::rampUnit);
     for (size_t i = 0; i < 256; ++i) onLight[i] = 1 - onDark[255 - i];
+    for (size_t k = 1; k + 1 < ramps.size(); ++k)
+      for (size_t i = 0; i < 256; ++i)
+        ramps[k][i] = std::lerp(onLight[i], onDark[i], float(k) / float(ramps.size() - 1));
     whole.fill(1), whole[0] = 0;
     const auto deep = [](const auto& weights, auto& to) {
       std::ranges::transform(weights, to.begin(), [&](float w) { return w < leastDeep(weights.data()) ? 0 : w; });
     };
     deep(onDark, deepOnDark), deep(onLight, deepOnLight);
+  }
+  // Of a line in a picture for any page: it errs least on white pages, which count twice, and on black ones.
+  const float* onAnyPage(const float* colour) const {
+    float light = 0, dark = 0;
+    for (int i = 0; i < 3; ++i) light += colour[i] * colour[i], dark += 2 * (1 - colour[i]) * (1 - colour[i]);
+    const float share = light / (light + dark);
+    return ramps[share > 0 ? size_t(share * float(ramps.size() - 1) + 0.5f) : 0].data();
   }
 };
 const CoverageTables& coverageTables() {
@@ -46,6 +58,9 @@ const CoverageTables& coverageTables() {
 const float* RDKelvor::coverage() const {
   const CoverageTables& tables = coverageTables();
   if (look_.smoothing == Look::WholePixels) return tables.whole.data();
+  // Each light adds lines in a part of their colour.
+  if (target_.alpha && !multiplyPass_ && ramp_ == tables.onDark.data())
+    return context_->shadowPass ? tables.onLight.data() : tables.onAnyPage(look_.colour);
   if (!multiplyPass_ || !hasOtherPaper() || plans_) return ramp_;
   return (ramp_ == tables.onDark.data() ? tables.deepOnDark : tables.deepOnLight).data();
 }

@@ -122,9 +122,9 @@ TEST(Colours, EveryKindOfPixel) {
        86},
       {"transparent colour", pixel(128, 0, 0, 255), pixel(160, 64, 0, 191),
        [](Scene& s) { s.kelvor->look().blends = true, s.setColor(1, 0, 0, 0.25f), s.face(); }},
-      {"transparent line of half weight", pixel(0, 255, 255, 255), pixel(64, 255, 191, 191),
+      {"transparent line of half weight", pixel(0, 255, 0, 0), pixel(64, 255, 64, 64),
        [](Scene& s) {
-         s.kelvor->look().blends = true, s.setColor(1, 0, 0, 0.5f);
+         s.kelvor->look().blends = true, s.setColor(1, 1, 1, 0.5f);
          s.kelvor->look().smoothing = Look::Smoothing(1), s.line(nullptr, 0.757f);
        }},
       {"opaque line, own colours", pixel(9, 9, 9, 9), pixel(255, 255, 127, 64),
@@ -150,12 +150,12 @@ TEST(Colours, EveryKindOfPixel) {
        }},
       {"half covered by a wide line, own colours", pixel(0, 0, 0, 0), pixel(128, 128, 64, 32),
        [&](Scene& s) { s.wideLine(true, &orange); }},
-      {"half covered by a wide line", pixel(255, 0, 0, 255), pixel(255, 128, 0, 127),
-       [](Scene& s) { s.kelvor->look().blends = true, s.setColor(1, 0, 0), s.wideLine(true); }},
-      {"half covered after shadows", pixel(255, 0, 0, 255), pixel(255, 128, 0, 127),
+      {"half covered by a wide line", pixel(255, 0, 0, 255), pixel(255, 128, 128, 255),
+       [](Scene& s) { s.kelvor->look().blends = true, s.setColor(1, 1, 1), s.wideLine(true); }},
+      {"half covered after shadows", pixel(255, 0, 0, 255), pixel(255, 128, 128, 255),
        [](Scene& s) {
          s.inOneLight([] {}), s.kelvor->endShadows();
-         s.setColor(1, 0, 0), s.wideLine(true);
+         s.setColor(1, 1, 1), s.wideLine(true);
        }},
       {"multiply pass, half covered", pixel(200, 128, 64, 32), pixel(200, 64, 32, 16),
        [](Scene& s) {

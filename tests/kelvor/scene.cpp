@@ -124,7 +124,7 @@ TEST(Scene, LooksAsStored) {
 
 TEST(Scene, FloatsShowTheSame) {
   Scene words, floats;
-  floats.useFloats();
+  floats.useFloats(false);
   std::fill(floats.colour.begin(), floats.colour.end(), 1.0f);
   words.paint(), floats.paint();
   Picture shown = words.picture();

@@ -107,6 +107,32 @@ TEST(Readback, AlphaIsWhatHidesThePage) {
   }
 }
 
+TEST(Readback, LinesWithAlphaLookRightOnWhitePages) {
+  const std::pair<uint32_t, int> colours[] = {{0, 1}, {0xFFFFFF, 1}, {0x808080, 25}, {0x0000FF, 30}};
+  for (const auto& [colour, most] : colours) {
+    const double bent[] = {3, 4, 0, 60, 30, 0, 20, 44, 0};
+    const auto draw = [&](Scene& s) {
+      for (const uint32_t width : {1, 3})
+        s.element(rd_defineMatSymb(colour, colour, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 3, bent); });
+    };
+    Scene own(64, 48, 0, 0, 0), white(64, 48, 1, 1, 1);
+    rd_shareAlpha(own.view, 1);
+    draw(own), draw(white);
+    rd_paintFrame(own.view, 9, nullptr, nullptr);
+    const Picture onWhite = white.paint();
+    uint8_t seen[64 * 48][4];
+    ASSERT_EQ(rd_copyImage32ToBands(own.view, 0, 0, 1, 4 * 64, 4, 64, 48, *seen, *seen + 1, *seen + 2, *seen + 3), 0);
+    int soft = 0;
+    for (int i = 0; i < 64 * 48; ++i)
+      for (int k = 0; k < 3; ++k) {
+        const int alpha = seen[i][3], page = int(onWhite.pixels[size_t(i)] >> (16 - 8 * k) & 255);
+        soft += alpha > 0 && alpha < 255;
+        ASSERT_NEAR(seen[i][k] + 255 - alpha, page, most) << std::hex << colour << std::dec << ", pixel " << i;
+      }
+    EXPECT_GT(soft, 100);
+  }
+}
+
 TEST(Readback, TheSavedPictureBringsItsDepthsBack) {
   Scene scene;
   scene.square(red, 4, 4, 40);
