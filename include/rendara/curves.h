@@ -9,7 +9,8 @@
 
 /* A line through these points. One whose x is DBL_MAX ends a run. A line with both ends in one place is a dot. Smooth
    lines of 1 pixel get darker, and their dashes shorter, at points that are only some pixels apart: give contours 2
-   pixels, or fewer points. Wide dashed lines have open turns, which a join of rd_defineLineFinishes closes. */
+   pixels, or fewer points. Level and upright ones are sharp when they have two points; parts of longer lines are soft,
+   unless they lie on whole pixels. Wide dashed lines have open turns, which a join of rd_defineLineFinishes closes. */
 RD_API void rd_addLineStrip(RDElement* element, int32_t count, const double* points);
 /* rd_addLineStrip with x and y for each point. */
 RD_API void rd_addLineStrip2d(RDElement* element, int32_t count, const double* points);
