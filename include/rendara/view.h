@@ -440,8 +440,8 @@ RD_API int32_t rd_copyImageToBands(RDView* view, int32_t x, int32_t y, uint32_t 
                                    uint8_t* blue);
 /* rd_copyImageToBands with the alpha of rd_shareAlpha, 0 without ink. On black paper colours are multiplied by it:
    colour + (1 - alpha) * page is what the view would show on that page, but for a slight tint behind coloured glass and
-   for smooth lines, which suit white pages best: coloured ones are thinner on dark pages. In hidden-line display areas
-   keep the colour of the paper. */
+   for smooth lines, which suit white pages best: most are thinner on dark ones. In hidden-line display areas keep the
+   colour of the paper. */
 RD_API int32_t rd_copyImage32ToBands(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                                      int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
                                      uint8_t* blue, uint8_t* alpha);
