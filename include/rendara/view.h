@@ -35,8 +35,8 @@ RD_API int32_t rd_assignPlotDC(RDView* view, RDDC dc, int32_t plot_width, int32_
 /* A page without a device context, which rd_readPixels reads. The view is `extent_width` pixels wide around the centre,
    y up from the bottom of the page; 0: as wide as the page, in its middle. It can be turned by an angle, mirrored, and
    then stretched by `aspect` along the height of the page, as long sections need; it stays so until the next
-   rd_assignPlot. A `scale` below 1 makes exported pictures as much coarser. Lines of 2 pixels and more are a pixel
-   wider than in a window, and `aspect` stretches them too: else stretch the elements, with rd_defineRootTransform. */
+   rd_assignPlot. A `scale` below 1 makes exported pictures as much coarser. Unlike edges, lines from 2 pixels on and
+   wireframe spheres are a pixel wider than in a window, and stretched by `aspect`, not by rd_defineRootTransform. */
 RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_height, double centre_x, double centre_y,
                              int32_t extent_width, double angle, double aspect, int32_t mirror, double scale,
                              int32_t device_width, int32_t device_height, const float* background);
@@ -77,7 +77,7 @@ RD_API int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag);
 RD_API RDView* rd_getNextViewlet(RDView* view);
 /* Whether the viewlet is attached to this view. */
 RD_API int32_t rd_haveViewlet(RDView* view, RDView* viewlet);
-/* What the view paints after this viewlet lies before it, whatever its depths. */
+/* What the view paints after this viewlet lies before it, whatever its depths, until the viewlet is attached again. */
 RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
 /* View definition and scrolling. A definition returns what has changed since the last frame: 0 nothing; 110 the picture
@@ -237,18 +237,18 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
    assigned, in the colours and edge style of the window but without its light; faces between corners of different
    colours have their mean. Fills come whole, also where something hides them. No order is right for a shaft through a
    plate: what is seen of fills that were covered too early follows once more, but in wireframe display the one that
-   comes later covers the other. Of fills in one plane the one that was assigned last is on top, below texts and, in
-   plans, glass, hatches and icons. Highlights of mode 2 come at the end. Except in wireframe display lines, then glass
-   follow after the fills, and only what is seen of them; where the window shows hidden edges, these come with their own
-   width and style. Where it shows only lines of solids, fills have the colour of the paper, and come once, over what is
-   not cut: pictures, texts, and what was drawn in another order than that of depth. */
+   comes later covers the other. There, under one symbology, the newest geometry comes first, at any depth: add a ridge
+   before its roof. Of fills in one plane the one that was assigned last is on top, below texts and, in plans, glass,
+   hatches and icons. Highlights of mode 2 come at the end. Except in wireframe display lines, then glass follow after
+   the fills, and only what is seen of them; where the window shows hidden edges, these come with their own width and
+   style. Where it shows only lines of solids, fills have the colour of the paper, and come once, over what is not cut:
+   pictures, texts, and what was drawn in another order than that of depth. */
 
 /* A path: op codes with their points (x and y for each, y up from the bottom of the page) and the id of the element.
    "m" moves and "l" draws a line to one point, "c" draws a cubic curve with three, "h" closes and takes none. The count
-   is that of the op codes. A path can hold many lines or polygons: each "h" ends a polygon, with its holes before it,
-   which is filled on its own, by the even-odd rule: written as one path they would cut holes into each other. Many
-   viewers show hairlines between polygons that touch: draw their outlines too, 0.3 pixel wide in the colour of the
-   fill.
+   is that of the op codes. A path can hold many lines or polygons. Fill once for each "h", by the even-odd rule: all
+   since the last "h" is one polygon with its holes. In one fill they would cut holes into each other. Many viewers show
+   hairlines between polygons that touch: draw their outlines too, 0.3 pixel wide in the colour of the fill.
    Lines with a width in pixels come as their middle, in curves: width, style and caps are the host's work. Those with a
    width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within the clips
    before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left border is at 20: move paths
