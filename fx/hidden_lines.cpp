@@ -81,8 +81,8 @@ double freeOf(const FaceCover::Part& part, const std::vector<FaceCover::Part>& o
 
 }  // namespace
 
-void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, std::span<const uint8_t> ops,
-                      const Vec3f* points) {
+void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, bool areEdges,
+                      std::span<const uint8_t> ops, const Vec3f* points) {
   const auto use = [this](const ExportLooks& l) {
     const size_t last = std::min(looks_.size(), size_t(2));
     for (size_t i = looks_.size() - last; i < looks_.size(); ++i)
@@ -90,7 +90,7 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
     looks_.push_back(l);
     return looks_.size() - 1;
   };
-  Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, {}};
+  Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, areEdges, {}};
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   size_t count = 0;
   for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
@@ -155,16 +155,17 @@ void HiddenLines::forEachLine(const Path& path, Visit visit) {
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
   const Path* waiting = nullptr;  // whose pieces it gets next
-  const auto sendPieces = [&](const Pieces& pieces, size_t looks, int32_t id) {
+  const auto sendPieces = [&](const LinePieces& pieces, size_t looks, int32_t id) {
     if (pieces.ops.empty()) return;
     host.send(looks_[looks]);
     host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, id);
   };
   const bool showsHidden = std::ranges::any_of(paths_, [](const Path& path) { return path.hidden != noLooks; });
-  std::vector<std::pair<const Path*, Pieces>> later;
+  std::vector<std::pair<const Path*, LinePieces>> later;
   const auto sendAll = [&] {
     if (!waiting) return;
     sendPieces(hiddenPieces_, waiting->hidden, waiting->id), hiddenPieces_.clear();
+    if (waiting->areEdges) seenPieces_.join(chains_);
     if (showsHidden)
       later.emplace_back(waiting, std::exchange(seenPieces_, {}));
     else
@@ -172,8 +173,8 @@ void HiddenLines::send(const ExportCallbacks& host) {
   };
   for (const Path& path : paths_) {
     constexpr size_t many = 4096;  // points: no host needs to hold a whole mesh
-    const bool goesOn =
-        waiting && waiting->looks == path.looks && waiting->hidden == path.hidden && waiting->id == path.id;
+    const bool goesOn = waiting && waiting->looks == path.looks && waiting->hidden == path.hidden &&
+                        waiting->id == path.id && waiting->areEdges == path.areEdges;
     if (!goesOn || seenPieces_.points.size() + hiddenPieces_.points.size() > many) sendAll();
     waiting = &path;
     forEachLine(path, [&](size_t firstPoint) { cutLine(path, firstPoint); });
@@ -192,7 +193,7 @@ void HiddenLines::sendBehind(const ExportCallbacks& host) {
            other.high.y >= box.low.y;
   };
   std::vector<Part> behind;
-  Pieces pieces;
+  LinePieces pieces;
   for (size_t i = 0; i < paths_.size(); ++i) {
     if (i % few == 0 && !isNear(around_[i / few])) {
       i += few - 1;
@@ -415,7 +416,7 @@ void HiddenLines::findSeen(std::span<const Part> parts, bool closed) {
 }
 
 // Adds a part of the line, as a new piece or to the last one, which ends there.
-void HiddenLines::append(const Part& part, bool begins, Pieces& pieces) {
+void HiddenLines::append(const Part& part, bool begins, LinePieces& pieces) {
   // The step at a place, and its parameter there.
   const auto at = [&](double place) {
     const auto found = std::ranges::lower_bound(chords_, place, {}, &Chord::end);

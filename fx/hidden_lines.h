@@ -11,7 +11,9 @@
 #include "base/vec.h"
 #include "draw/render_state.h"
 #include "fx/face_cover.h"
+#include "fx/line_chains.h"
 #include "fx/line_marks.h"
+#include "fx/line_pieces.h"
 
 class HiddenLines {
  public:
@@ -21,8 +23,8 @@ class HiddenLines {
   bool isLeaky = false;  // the picture: later lines behind it are seen
 
   // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth. `hidden`: how it looks
-  // behind faces, or null.
-  void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, std::span<const uint8_t> ops,
+  // behind faces, or null. Edges that are seen run on into each other.
+  void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, bool areEdges, std::span<const uint8_t> ops,
            const Vec3f* points);
   // Of faces, since the layer began.
   size_t size() const;
@@ -42,6 +44,7 @@ class HiddenLines {
   struct Path {
     size_t looks, hidden, firstOp, opCount, firstPoint;
     int32_t id;
+    bool areEdges;
     PageBox box;
   };
   // A line from the first point to the last, or a cubic.
@@ -57,13 +60,6 @@ class HiddenLines {
     double end() const { return from + length; }
     // What was found of the chord, as a part of the line.
     Part ofLine(const Part& found) const { return {from + found.from * length, from + found.to * length, found.close}; }
-  };
-
-  // Of one look, for the host.
-  struct Pieces {
-    std::vector<uint8_t> ops;
-    std::vector<Vec2f> points;
-    void clear() { ops.clear(), points.clear(); }
   };
 
   void clear();
@@ -82,7 +78,7 @@ class HiddenLines {
   void findSeen(std::span<const Part> parts, bool closed);
   void dropDrawn(size_t looks);
   void findAhead(const Path& path);
-  void append(const Part& part, bool begins, Pieces& pieces);
+  void append(const Part& part, bool begins, LinePieces& pieces);
 
   static constexpr size_t noLooks = ~size_t(0);
   // Faces that were there when lines were cut: each has more of them than the next, so that few are sorted anew.
@@ -99,14 +95,15 @@ class HiddenLines {
   std::vector<Step> steps_;
   std::vector<Chord> chords_;
   std::vector<Part> hidden_, close_, beside_, seen_, found_;
-  Pieces seenPieces_, hiddenPieces_;
+  LinePieces seenPieces_, hiddenPieces_;
+  LineChains chains_;
   LineMarks drawn_;   // of what is hidden
   double asked_ = 0;  // how often they were looked for
 
   struct Ahead {
     ExportLooks looks;
     int32_t id;
-    Pieces pieces;
+    LinePieces pieces;
   };
   std::vector<Ahead> ahead_;
 };

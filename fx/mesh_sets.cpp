@@ -202,7 +202,7 @@ void RDFXImp::findSeenEdges(const MeshSet& set) {
 void RDFXImp::collectEdges(const MeshSet& set, bool findsContour) {
   const bool perspective = view().def.perspective, hides = findsContour && !isPatterned(set) && isSolid(set, view());
   const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
-  const bool solid = options.solid && exports() && !view().edge.hiddenWidth;
+  const bool solid = options.solid && exports() && !keepsLines();  // else they are cut where faces hide them
   if (solid) findSeenEdges(set);
   set.forEachEdge([&](const MeshSet::Edge& edge) {
     const auto [a, b, wholeA, wholeB] = edge;

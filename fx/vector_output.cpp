@@ -64,10 +64,11 @@ void VectorSink::limitFaces() {
 void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
   const RDRenderState& view = *context_->renderState;
   hidden_.enterLayer(context_->depthOffset);
-  const bool shows = view.edge.hiddenWidth && context_->look.role == Role::Edge;
+  const bool areEdges = context_->look.role == Role::Edge;
   ExportLooks behind = context_->looks;
   behind.width = std::max<int32_t>(view.edge.hiddenWidth, 1), behind.style = view.edge.hiddenStyle;
-  hidden_.add(context_->looks, shows ? &behind : nullptr, int32_t(context_->entryGroup), ops, points);
+  hidden_.add(context_->looks, areEdges && view.edge.hiddenWidth ? &behind : nullptr, int32_t(context_->entryGroup),
+              areEdges, ops, points);
 }
 
 void VectorSink::sendLines() {

@@ -10,7 +10,7 @@ TEST(HiddenLines, ComeFromPagesOfAnyLength) {
   const ExportLooks seen{1, 1, 1}, hidden{2, 2, 1};
   const uint8_t ops[] = {'m', 'l'};
   const Vec3f line[] = {{-far / 4, 0, 0}, {far / 4, 0, 0}};
-  for (int i = 0; i < 3; ++i) lines.add(seen, &hidden, 1, ops, line);
+  for (int i = 0; i < 3; ++i) lines.add(seen, &hidden, 1, true, ops, line);
   static int pieces;
   pieces = 0;
   ExportCallbacks host;

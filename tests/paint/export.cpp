@@ -326,6 +326,11 @@ TEST(Export, CutsNoLineThatFacesOnlyTouch) {
     rd_beginSweepExtrude(e, back, nullptr, 1, 1), rd_beginComplexShape(e, 1), rd_addLineStrip(e, 4, wall);
     rd_addArc(e, middle, x, z, 40, 40, 0, M_PI), rd_endComplex(e), rd_endSweep(e);
   };
+  const auto halfRound = [&](RDElement* e) {
+    const double flat[] = {0, -60, 0, 0, 60, 0}, middle[] = {0, 0, 0}, way[] = {45, 0, 0};
+    rd_beginSweepExtrude(e, way, nullptr, 1, 1), rd_beginComplexShape(e, 1), rd_addLineStrip(e, 2, flat);
+    rd_addArc(e, middle, y, z, 60, 60, 0, -M_PI), rd_endComplex(e), rd_endSweep(e);
+  };
   const struct {
     const char* name;
     std::function<void(RDElement*)> add;
@@ -337,6 +342,7 @@ TEST(Export, CutsNoLineThatFacesOnlyTouch) {
       {"a contour that ends behind a flange", pipe, {45, 0, 35}, {0.7166, -0.692, 0.0872}, z, 180},
       {"a circle that begins at a contour", pipe, {43.7, 31.1, 30}, {-1, 1, -1}, z, 146},
       {"an edge that ends at a narrow face", archedWall, {40, 30, 0}, {0, 0, -1}, y, 180},
+      {"an edge of two faces, of which the round one is behind", halfRound, {20, 0, -30}, {0.48, 0.85, -0.2}, z, 200},
   };
   for (const auto& c : cases) {
     BoundView view(500, 400);
