@@ -75,8 +75,8 @@ void setAll(PassSwitches& p, int32_t word) { p.text = p.fill = p.outline = p.lin
 void choosePartsForHost(const RDDrawContext& context, bool strict, PassSwitches& p) {
   const RDRenderState& view = *context.renderState;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, strict));
-  // What is too transparent to hide lines gets no paper.
-  if ((view.hiddenLineFill || codes.highlighted) && codes.fillAlpha < invisible) p.fill = 0;
+  // What is too transparent to hide lines is not filled at all.
+  if ((view.hiddenLineDisplay || codes.highlighted) && codes.fillAlpha < invisible) p.fill = 0;
   if (codes.highlighted) p.visibleEdges = p.hiddenEdgeDefault = 1;
 }
 

@@ -481,6 +481,19 @@ TEST(ExportedScenes, AHeapOfGlassWhoseFacesReachThroughEachOther) {
   EXPECT_EQ(exported.at(120, 90), painted.at(120, 90)) << "behind the wall";
 }
 
+// What is too transparent to hide lines has no fill in displays that show edges.
+TEST(ExportedScenes, AGhostedHousingShowsItsShaft) {
+  Drawing gear(240, 180);
+  const double eye[] = {260, -340, 260}, ahead[] = {-260, 340, -260}, up[] = {0, 0, 1};
+  const double left[] = {-55, 0, 0}, right[] = {55, 0, 0};
+  rd_defineCamera(gear.view, eye, ahead, up, -80, 80, -60, 60, 10, 1200, 500, 0);
+  rd_setHLineMaxTransparency(gear.view, 0.5);
+  gear.element(rd_defineMatSymb(0x202020, 0x3070C0, 1, 0),
+               [&](RDElement* e) { rd_addCone(e, along[1], along[2], left, right, 12, 12, 1); });
+  gear.slab(0xC0E0B080, rectangle(2, -25, -40, -25, 40, 25), 2, 50);
+  gear.expectSameExport();
+}
+
 TEST(ExportedScenes, GlassTintsWhatIsDeliveredAfterAnIcon) {
   Drawing rod(240, 120);
   const double eye[] = {120, -900, 60}, left[] = {20, 60, 60}, right[] = {220, 60, 60}, ball[] = {120, 20, 60};
