@@ -48,8 +48,14 @@ FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3
       edgeRule::pixelsOfRise * (std::abs(rise.x) + std::abs(rise.y)) + edgeRule::rounding * std::abs(depth);
   if (!(std::max(first, last) > least)) return nothing;
   part.close = std::max(first, last) < 16 * least;
-  if (first < 0) part.from = -aheadOfA / change;
-  if (last < 0) part.to = -aheadOfA / change;
+  // The line is cut where it leaves the face. When it does so slowly, as a rim beside a contour, it is seen for longer.
+  const double pixels = length(placeB - placeA), some = least / 2;
+  const auto cut = [&](double end, double aheadThere) {
+    if (aheadThere >= some) return end;
+    const double leaves = aheadThere < 0 ? -aheadOfA / change : end, hides = (some - aheadOfA) / change;
+    return std::abs(hides - leaves) * pixels > 1 ? hides : leaves;
+  };
+  part.from = cut(part.from, first), part.to = cut(part.to, last);
   return part;
 }
 

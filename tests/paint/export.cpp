@@ -357,6 +357,37 @@ TEST(Export, CutsNoLineThatFacesOnlyTouch) {
   }
 }
 
+// Contours run through the faces, on large pages far from their corners.
+TEST(Export, TheOutlineOfADiscIsClosed) {
+  static std::vector<std::vector<Vec2f>> lines;
+  lines.clear();
+  BoundView view;
+  const double x[] = {1, 0, 0}, z[] = {0, 0, 1}, middle[] = {0, 0, 0}, way[] = {20, 0, 0};
+  const double eye[] = {-200.9, 343.6, 302.6}, ahead[] = {200.9, -343.6, -302.6};
+  view.element(rd_defineMatSymb(0, 0xC0C0C0, 1, 0), [&](RDElement* e) {
+    rd_beginSweepExtrude(e, way, nullptr, 1, 1), rd_addCircle(e, middle, x, 60, 0), rd_endSweep(e);
+  });
+  rd_defineCamera(view.view, eye, ahead, z, -100, 100, -75, 75, 100, 900, 500, 0);
+  rd_viewRasterHLine(view.view, 0, 0);
+  ASSERT_EQ(rd_assignPlot(view.view, 6400, 4800, 0, 0, 0, 0, 0, 0, 1, 6400, 4800, nullptr), 0);
+  const RDExportPath collect = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+    std::ranges::copy(linesOfPath(count, ops, points), std::back_inserter(lines));
+  };
+  rd_paintExportPlot2(view.view, 0, nullptr, nullptr, nullptr, collect, nullptr, nullptr, nullptr, nullptr, nullptr,
+                      nullptr);
+  ASSERT_GE(lines.size(), 3u);
+  for (const std::vector<Vec2f>& line : lines)
+    for (const Vec2f& end : {line.front(), line.back()}) {
+      float gap = line.front() == line.back() ? 0.0f : 1e9f;
+      for (const std::vector<Vec2f>& other : lines)
+        for (size_t i = 1; i < other.size() && &other != &line; ++i) {
+          const Vec2f side = other[i] - other[i - 1], from = end - other[i - 1];
+          gap = std::min(gap, length(from - side * std::clamp(dot(from, side) / dot(side, side), 0.0f, 1.0f)));
+        }
+      EXPECT_LT(gap, 1) << end.x << ", " << end.y;
+    }
+}
+
 // A change of colour ends a path.
 TEST(Export, MeshesKeepTheirColours) {
   Scene scene;
