@@ -45,6 +45,27 @@ bool meet(const PageBox& a, const PageBox& b) {
   return low.x <= high.x && low.y <= high.y;
 }
 
+// Whether all of b lies beyond an edge of a. Neighbours in a mesh do.
+bool isBeside(const PageFace& a, const PageFace& b) {
+  for (size_t i = 0; i < 3; ++i) {
+    const Vec3f &from = a.corners[i], side = a.corners[(i + 1) % 3] - from;
+    const float inwards = cross(side, a.corners[(i + 2) % 3] - from).z;
+    const auto isOut = [&](const Vec3f& p) { return cross(side, p - from).z * inwards <= 0; };
+    if (inwards != 0 && std::ranges::all_of(b.corners, isOut)) return true;
+  }
+  return false;
+}
+
+// Whether all of a lies behind b in this box.
+bool isBehind(const PixelFace& a, const PixelFace& b, const PageBox& box) {
+  const auto isThere = [&](float x, float y) {
+    const float depth = b.depthAt(x, y);
+    return a.depthAt(x, y) + std::max(a.rounding(depth), b.rounding(depth)) < depth;
+  };
+  const auto& [low, high] = box;
+  return isThere(low.x, low.y) && isThere(high.x, low.y) && isThere(low.x, high.y) && isThere(high.x, high.y);
+}
+
 }  // namespace
 
 void FillOrder::add(const Source& source, std::span<const Vec3f> corners) {
@@ -283,11 +304,30 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
     for (int32_t row = first(y); row <= last(y); ++row)
       for (int32_t column = first(x); column <= last(x); ++column) visit(column, row);
   };
-  const auto cover = [&](uint32_t fill, Vec2f middle) {
-    const auto [place, isNew] = places.try_emplace(fill, covered.size());
-    if (isNew) covered.push_back({fill, {}, {}});
-    const Vec2f around{page_.size, page_.size};
-    covered[place->second].box.add(middle - around), covered[place->second].box.add(middle + around);
+  // Where paths are to be sent once more, and how far behind them others of their source may lie there.
+  std::vector<float> depths;
+  std::vector<const PageCells::Tile*> coveredIn(sources_.size());  // the last one of each source
+  const auto cover = [&](const PageCells::Tile& tile, std::span<const Cell> cells, int32_t x, int32_t y) {
+    const uint32_t source = fills_[cells[PageCells::cellAt(x, y)].nearest].source;
+    float& depth = depths[PageCells::cellAt(x, y)];
+    forNear(x, y, 1, rim, [&](int32_t column, int32_t row) {
+      const Cell& near = cells[PageCells::cellAt(column, row)];
+      if (near.nearest != none && fills_[near.nearest].source == source) depth = std::min(depth, near.depth);
+    });
+    coveredIn[source] = &tile;
+  };
+  // Also those that lie between the cells: of thin ones side by side not each has a cell.
+  const auto addFills = [&](const PageCells::Tile& tile, std::span<const Cell> cells) {
+    for (const std::vector<uint32_t>* const fills : {&tile.fills, &tile.thin})
+      for (const uint32_t i : *fills) {
+        if (fills_[i].isGlass() || coveredIn[fills_[i].source] != &tile) continue;
+        const auto [low, high] = page_.reachOf(tile, fills_, i, cells, depths);
+        if (low.x > high.x) continue;
+        const auto [place, isNew] = places.try_emplace(i, covered.size());
+        if (isNew) covered.push_back({i, {}, {}});
+        const Vec2f around{2 * page_.size, 2 * page_.size};
+        covered[place->second].box.add(low - around), covered[place->second].box.add(high + around);
+      }
   };
   std::vector<bool> isNoted;
   for (PageCells::Tile& tile : page_.tiles) {
@@ -296,6 +336,7 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
     if (std::all_of(tile.fills.rbegin(), tile.fills.rend(), isGround)) continue;
     const std::span<const Cell> cells = page_.cellsOf(tile, fills_);
     isNoted.assign(cells.size(), false);
+    depths.assign(cells.size(), PageBox::endless);
     for (int32_t y = -rim; y < PageCells::side + rim; ++y)
       for (int32_t x = -rim; x < PageCells::side + rim; ++x) {
         const Cell& cell = cells[PageCells::cellAt(x, y)];
@@ -321,18 +362,14 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
             isNoted[at] = true;
             ofPictures[source].push_back({tile.x + column, tile.y + row});
             forNear(column, row, 1, 1, [&](int32_t i, int32_t k) {
-              const Cell& near = cells[PageCells::cellAt(i, k)];
-              if (isPath(near)) cover(near.nearest, page_.at(tile.x + column, tile.y + row));
+              if (isPath(cells[PageCells::cellAt(i, k)])) cover(tile, cells, i, k);
             });
           });
         } else if (x >= 0 && y >= 0 && x < PageCells::side && y < PageCells::side) {
-          // What covers it may fill a part of the pixels around, too.
-          forNear(x, y, 1, 1, [&](int32_t column, int32_t row) {
-            const Cell& near = cells[PageCells::cellAt(column, row)];
-            if (isSame(near)) cover(near.nearest, page_.at(tile.x + column, tile.y + row));
-          });
+          cover(tile, cells, x, y);
         }
       }
+    addFills(tile, cells);
   }
   std::ranges::sort(covered, {}, &Covered::fill);
   pictures.clear();
@@ -405,6 +442,8 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
     uint32_t which;  // of the covered ones
   };
   std::vector<std::vector<Behind>> parts(size_t(side * side));
+  std::vector<PixelFace> planes;
+  for (const Covered& c : covered) planes.emplace_back(fills_[c.fill].face);
   for (uint32_t i = 0; i < covered.size(); ++i) {
     const Behind behind{covered[i].box, depthsOf(fills_[covered[i].fill].face).farthest, i};
     forParts(behind.box.low, behind.box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(behind); });
@@ -418,6 +457,8 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
     const bool isGlass = fills_[i].isGlass();
     const PageBox box = boxOf(face);
     const float nearest = depthsOf(face).nearest;
+    const PixelFace plane(face);
+    if (!plane.hasArea()) continue;
     forParts(box.low, box.high, [&](int x, int y) {
       std::span<const Behind> part = parts[size_t(y * side + x)];
       if (isGlass) part = std::ranges::equal_range(part, source, {}, sourceOf);  // it hides nothing else
@@ -432,6 +473,8 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
         Covered& c = covered[behind.which];
         const uint32_t own = fills_[c.fill].source;
         if (i == c.fill || (source != own && (isGlass || looksLike(source, own)))) continue;
+        if (isBehind(plane, planes[behind.which], both)) continue;
+        if (isBeside(face, fills_[c.fill].face) || isBeside(fills_[c.fill].face, face)) continue;
         if (left > 0) --left, c.overlap += areaOf(both), c.before.push_back(i);
       }
     });

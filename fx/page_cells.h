@@ -48,6 +48,9 @@ class PageCells {
   void dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end);
   // Adds a fill to such cells.
   void paint(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const;
+  // Around the cells that a fill lies in or beside where its source is seen, at least as near as these depths.
+  PageBox reachOf(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<const Cell> cells,
+                  std::span<const float> depths) const;
   // How near a fill comes there.
   float nearestIn(const Tile& tile, const PageFace& face) const;
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -33,19 +34,30 @@ class PixelFace {
     const auto pixel = [](float at, int first, int end) {  // the first one whose centre lies behind that
       return int(std::ceil(std::clamp(at - 0.5f, float(first), float(end))));
     };
-    const Vec3f *low = &corners_[0], *middle = &corners_[1], *high = &corners_[2];
-    if (middle->y < low->y) std::swap(low, middle);
-    if (high->y < middle->y) std::swap(middle, high);
-    if (middle->y < low->y) std::swap(low, middle);
-    const Side whole(*low, *high), lower(*low, *middle), upper(*middle, *high);
-    const int end = pixel(high->y, firstRow, endRow);
+    const Sides sides(corners_);
+    const int end = pixel(sides.high.y, firstRow, endRow);
     const Sliver sliver(corners_);
-    for (int y = pixel(low->y, firstRow, endRow); y < end; ++y) {
+    for (int y = pixel(sides.low.y, firstRow, endRow); y < end; ++y) {
       if (sliver.isThin && (y = sliver.nextRow(y, end)) == end) return;
-      const float centre = float(y) + 0.5f;
-      const auto [left, right] = std::minmax({whole.at(centre), (centre < middle->y ? lower : upper).at(centre)});
+      const auto [left, right] = sides.at(float(y) + 0.5f);
       if (const int from = pixel(left, 0, columns), to = pixel(right, 0, columns); from < to && !row(y, from, to))
         return;
+    }
+  }
+  // The same with those that it touches, and all around them.
+  template <class Row>
+  void forRowsAround(int rows, int columns, Row&& row) const {
+    const auto pixel = [](float at, int end) { return int(std::clamp(at, 0.0f, float(end))); };
+    const Sides sides(corners_);
+    const int end = pixel(sides.high.y + 2, rows);
+    for (int y = pixel(sides.low.y - 1, rows); y < end; ++y) {
+      const float from = std::max(float(y - 1), sides.low.y), to = std::min(float(y + 2), sides.high.y);
+      const auto [a, b] = sides.at(from);
+      const auto [c, d] = sides.at(to);
+      float left = std::min(a, c), right = std::max(b, d);
+      if (const Vec3f& bend = sides.middle; bend.y > from && bend.y < to)
+        left = std::min(left, bend.x), right = std::max(right, bend.x);
+      row(y, pixel(left - 1, columns), pixel(right + 2, columns));
     }
   }
 
@@ -56,6 +68,23 @@ class PixelFace {
     float at(float y) const { return start.x + (y - start.y) * slope; }
     const Vec3f& start;
     float slope;
+  };
+  struct Sides {
+    explicit Sides(const Vec3f (&corners)[3]) : Sides(fromBelow(corners)) {}
+    explicit Sides(const std::array<const Vec3f*, 3>& c) : low(*c[0]), middle(*c[1]), high(*c[2]) {}
+    static std::array<const Vec3f*, 3> fromBelow(const Vec3f (&corners)[3]) {
+      const Vec3f *low = &corners[0], *middle = &corners[1], *high = &corners[2];
+      if (middle->y < low->y) std::swap(low, middle);
+      if (high->y < middle->y) std::swap(middle, high);
+      if (middle->y < low->y) std::swap(low, middle);
+      return {low, middle, high};
+    }
+    // The ends of a row.
+    std::pair<float, float> at(float y) const {
+      return std::minmax({whole.at(y), (y < middle.y ? lower : upper).at(y)});
+    }
+    const Vec3f &low, &middle, &high;
+    const Side whole{low, high}, lower{low, middle}, upper{middle, high};
   };
   // Passes over rows in which a thin face lies between the centres: a fan of thousands has hardly any others.
   struct Sliver {
