@@ -138,21 +138,22 @@ bool DisplayContext::prepare() {
 bool DisplayContext::hasPatternedEdges() const {
   constexpr size_t mostPoints = 20000;  // beyond that edges are not joined
   const PointSet& points = work_->points;
-  return (context_.lineStyle || context_.renderState->edge.style) && runsPatternsOn() && points.count <= mostPoints &&
-         !points.colours;
+  return (context_.lineStyle || context_.renderState->edge.style) && !context_.vectorMode && runsPatternsOn() &&
+         points.count <= mostPoints && !points.colours;
 }
 
 // The pattern of a dashed line runs on over what is cut off.
 bool DisplayContext::runsPatternsOn() const {
   constexpr size_t mostPlanes = 200;  // for each segment
-  return context_.glib && !context_.vectorMode && !context_.locate.mode &&
+  return (context_.glib || context_.vectorMode) && !context_.locate.mode &&
          work_->region.clip.planes.size() <= mostPlanes;
 }
 
 void DisplayContext::drawPolyline(uint32_t flags) {
   if (!prepare()) return;
   ClipPath& path = work_->path;
-  path.addPolyline(context_.lineStyle && context_.lineMethod == LineMethod::BackEnd && runsPatternsOn());
+  const bool dashes = context_.lineStyle && (context_.lineMethod == LineMethod::BackEnd || context_.vectorMode);
+  path.addPolyline(dashes && runsPatternsOn());
   if (path.empty()) return;
 
   RDFX& fx = *context_.fx;

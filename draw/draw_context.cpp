@@ -42,8 +42,9 @@ ExportLooks exportLooks(const RDDrawContext& context) {
     told.width = 1;
     told.materialId = s.renderMaterial ? static_cast<int32_t>(s.renderMaterial->id) : 0;
   } else {
-    told.style = look.style;
+    told.style = look.style, told.bit = view.dashScale();
   }
+  if (look.role == Role::Edge) told.bit *= view.edgePatternScale, told.inDashes = view.edgePatternScale != 1;
   if (looksLikeEdge(context, look.role)) {
     const MatSymb* const wide = view.edge.visibleOptions & EdgeOption::Width ? view.edge.visible : &s;
     told.width = wide ? std::max(exportWidth(view, *wide), 1) : 1;

@@ -47,6 +47,20 @@ void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f
   for (size_t i = 0; i < n; ++i) out[i] = toPixels(points[i]);
 }
 
+std::array<Vec2f, 2> lineOnPage(const RDDrawContext& context, Vec3f a, Vec3f b) {
+  const ViewDefinition& def = context.renderState->def;
+  const auto isBehind = [&](const Vec3f& p) { return def.perspective && p.z > -def.near; };
+  if (isBehind(a) && isBehind(b)) return {};
+  const Vec3f border = isBehind(a) || isBehind(b) ? a + (b - a) * ((-def.near - a.z) / (b.z - a.z)) : Vec3f();
+  const ToPixels toPixels(context);
+  return {toPixels(isBehind(a) ? border : a), toPixels(isBehind(b) ? border : b)};
+}
+
+double pixelsBetween(const RDDrawContext& context, const Vec3f& a, const Vec3f& b) {
+  const auto [from, to] = lineOnPage(context, a, b);
+  return std::hypot(double(to.x) - double(from.x), double(to.y) - double(from.y));
+}
+
 float seenDepth(const RDRenderState& view, float z) {
   constexpr float most = 0x1p-10f;
   const ViewDefinition& def = view.def;

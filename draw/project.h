@@ -1,6 +1,7 @@
 // Points of the view as pixels, and boxes around points.
 #pragma once
 
+#include <array>
 #include <cstddef>
 
 #include "base/point_array.h"
@@ -18,6 +19,9 @@ void projectPointsToPixels(const RDDrawContext& context, size_t n, const Vec3f* 
 void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f* points, Vec2f* out);
 // The same for float points in element coordinates.
 void transformAndProjectPoints(const RDDrawContext& context, const PointArray& points, Vec2f* out);
+// A line in view coordinates as pixels, from where it comes before the eye, and how long it is there.
+std::array<Vec2f, 2> lineOnPage(const RDDrawContext& context, Vec3f a, Vec3f b);
+double pixelsBetween(const RDDrawContext& context, const Vec3f& a, const Vec3f& b);
 // How near the eye a place with this z in view coordinates is: larger is nearer. It changes evenly along every line
 // that is seen, and is at most a thousandth of a pixel, so that it does not count in distances on the page.
 float seenDepth(const RDRenderState& view, float z);

@@ -184,8 +184,9 @@ class RDFX {
   virtual void setSolid(bool /*on*/) {}
   // Vector output of views with edges keeps their lines until the faces are there that may hide them.
   virtual bool keepsLines() const { return false; }
-  // A path of steps "m", "l" and "c" on the page, with the seenDepth of its points.
-  virtual void keepPath(std::span<const uint8_t> /*ops*/, const Vec3f* /*points*/) {}
+  // A path of steps "m", "l" and "c" on the page, with the seenDepth of its points. Its lines begin so many pixels
+  // after their pattern.
+  virtual void keepPath(std::span<const uint8_t> /*ops*/, const Vec3f* /*points*/, double /*passed*/) {}
   virtual void sendLines() {}
   // A picture that one sees through follows: its faces come alone, then sendCoveredFills sends the lines behind it.
   virtual void beginPicture() {}

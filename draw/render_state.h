@@ -1,6 +1,8 @@
 // The render settings of a view: they live as long as the view and outlast a paint.
 #pragma once
 
+#include <bit>
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -52,6 +54,16 @@ struct ExportLooks {
   int32_t width = 0;
   uint32_t style = 0;
   int32_t extendedId = 0, materialId = 0;
+  float bit = 1;          // of the style, in pixels
+  bool inDashes = false;  // a line each: hosts know no bits of this length
+
+  bool isDashed() const { return style != 0 && style != ~0u; }
+  // Of a line that begins so many pixels after its pattern.
+  ExportLooks after(double pixels) const {
+    ExportLooks looks = *this;
+    looks.style = std::rotl(style, int(std::lround(std::fmod(pixels / bit, 32)) & 31));
+    return looks;
+  }
   bool operator==(const ExportLooks&) const = default;
 };
 
@@ -82,7 +94,9 @@ struct ExportCallbacks {
                 uint32_t format, const void* rows, double transparency, int32_t id)>
       raster;
 
-  void send(const ExportLooks& l) const { symbology(l.line, l.fill, l.width, l.style, l.extendedId, l.materialId); }
+  void send(const ExportLooks& l) const {
+    symbology(l.line, l.fill, l.width, l.inDashes ? 0 : l.style, l.extendedId, l.materialId);
+  }
 };
 
 // What a clone of the view takes over.

@@ -63,7 +63,9 @@ class RDFXImp final : public RDFX {
   void setSolid(bool on) override;
   bool keepsLines() const override { return exports() && vectors_.keepsLines(); }
   bool keepsFills() const override { return exports() && vectors_.keepsFills(); }
-  void keepPath(std::span<const uint8_t> ops, const Vec3f* points) override { vectors_.keep(ops, points); }
+  void keepPath(std::span<const uint8_t> ops, const Vec3f* points, double passed) override {
+    vectors_.keep(ops, points, passed);
+  }
   void sendLines() override {
     if (context_ && exports()) attempt([this] { vectors_.sendLines(); });
   }

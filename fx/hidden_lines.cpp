@@ -1,6 +1,7 @@
 #include "fx/hidden_lines.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -79,10 +80,24 @@ double freeOf(const FaceCover::Part& part, const std::vector<FaceCover::Part>& o
   return free;
 }
 
+// Calls back with the dashes between two places of a pattern, in pixels.
+template <class Visit>
+void forEachDash(const ExportLooks& looks, double from, double to, Visit visit) {
+  constexpr double most = 1 << 20;  // bits: dashes of endless lines would fill the memory
+  const double first = std::floor(from / looks.bit), end = to / looks.bit;
+  if (!(end - first < most)) return visit(from, to);
+  const auto isOn = [&](double bit) { return std::rotl(looks.style, int(std::fmod(bit, 32))) >> 31 != 0; };
+  for (double bit = first, next; bit < end; bit = next) {
+    for (next = bit + 1; next < end && isOn(next) == isOn(bit);) ++next;
+    const double begin = std::max(bit * looks.bit, from), stop = std::min(next * looks.bit, to);
+    if (isOn(bit) && stop - begin > crumb / 8) visit(begin, stop);
+  }
+}
+
 }  // namespace
 
 void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, bool areEdges,
-                      std::span<const uint8_t> ops, const Vec3f* points) {
+                      std::span<const uint8_t> ops, const Vec3f* points, double passed) {
   const auto use = [this](const ExportLooks& l) {
     const size_t last = std::min(looks_.size(), size_t(2));
     for (size_t i = looks_.size() - last; i < looks_.size(); ++i)
@@ -90,7 +105,8 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
     looks_.push_back(l);
     return looks_.size() - 1;
   };
-  Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, areEdges, {}};
+  Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, areEdges, passed,
+            {}};
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   size_t count = 0;
   for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
@@ -120,7 +136,7 @@ void HiddenLines::enterLayer(int32_t layer) {
 void HiddenLines::clear() {
   faces.clear(), glass.clear(), picture.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
   around_.clear(), behind_.clear();
-  steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear(), drawn_.clear(), asked_ = 0;
+  steps_.clear(), seenPieces_ = {}, hiddenPieces_ = {}, drawn_.clear(), asked_ = 0;
 }
 
 void HiddenLines::keepFaces() {
@@ -155,32 +171,28 @@ void HiddenLines::forEachLine(const Path& path, Visit visit) {
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
   const Path* waiting = nullptr;  // whose pieces it gets next
-  const auto sendPieces = [&](const LinePieces& pieces, size_t looks, int32_t id) {
-    if (pieces.ops.empty()) return;
-    host.send(looks_[looks]);
-    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, id);
-  };
   const bool showsHidden = std::ranges::any_of(paths_, [](const Path& path) { return path.hidden != noLooks; });
-  std::vector<std::pair<const Path*, LinePieces>> later;
+  std::vector<std::pair<const Path*, StyledPieces>> later;
   const auto sendAll = [&] {
     if (!waiting) return;
-    sendPieces(hiddenPieces_, waiting->hidden, waiting->id), hiddenPieces_.clear();
-    if (waiting->areEdges) seenPieces_.join(chains_);
+    if (waiting->hidden != noLooks) hiddenPieces_.send(host, looks_[waiting->hidden], waiting->id), hiddenPieces_ = {};
+    const ExportLooks& looks = looks_[waiting->looks];
+    if (waiting->areEdges && (looks.inDashes || !looks.isDashed())) seenPieces_.join(chains_);
     if (showsHidden)
       later.emplace_back(waiting, std::exchange(seenPieces_, {}));
     else
-      sendPieces(seenPieces_, waiting->looks, waiting->id), seenPieces_.clear();
+      seenPieces_.send(host, looks, waiting->id), seenPieces_ = {};
   };
   for (const Path& path : paths_) {
     constexpr size_t many = 4096;  // points: no host needs to hold a whole mesh
     const bool goesOn = waiting && waiting->looks == path.looks && waiting->hidden == path.hidden &&
                         waiting->id == path.id && waiting->areEdges == path.areEdges;
-    if (!goesOn || seenPieces_.points.size() + hiddenPieces_.points.size() > many) sendAll();
+    if (!goesOn || seenPieces_.size() + hiddenPieces_.size() > many) sendAll();
     waiting = &path;
     forEachLine(path, [&](size_t firstPoint) { cutLine(path, firstPoint); });
   }
   sendAll();
-  for (const auto& [path, pieces] : later) sendPieces(pieces, path->looks, path->id);
+  for (const auto& [path, pieces] : later) pieces.send(host, looks_[path->looks], path->id);
   keepFaces();
 }
 
@@ -193,7 +205,7 @@ void HiddenLines::sendBehind(const ExportCallbacks& host) {
            other.high.y >= box.low.y;
   };
   std::vector<Part> behind;
-  LinePieces pieces;
+  StyledPieces pieces;
   for (size_t i = 0; i < paths_.size(); ++i) {
     if (i % few == 0 && !isNear(around_[i / few])) {
       i += few - 1;
@@ -218,25 +230,18 @@ void HiddenLines::sendBehind(const ExportCallbacks& host) {
       cutOut(behind, sent);
       findSeen(behind, isClosed());
       cutTo(seen_, behind);
-      for (const Part& part : seen_) append(part, true, pieces);
+      for (const Part& part : seen_) addPart(part, path, path.looks, pieces);
       if (glass.size() > 0) findAhead(path);
       sent.insert(sent.end(), behind.begin(), behind.end());
       join(sent, crumb);
     });
-    if (pieces.ops.empty()) continue;
-    host.send(looks_[path.looks]);
-    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, path.id);
-    pieces.clear();
+    pieces.send(host, looks_[path.looks], path.id), pieces = {};
   }
   if (!isLeaky) faces.add(cover);
 }
 
 void HiddenLines::sendAhead(const ExportCallbacks& host) {
-  for (const auto& [looks, id, pieces] : std::exchange(ahead_, {})) {
-    if (pieces.ops.empty()) continue;
-    host.send(looks);
-    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, id);
-  }
+  for (const auto& [looks, id, pieces] : std::exchange(ahead_, {})) pieces.send(host, looks, id);
 }
 
 bool HiddenLines::isClosed() const { return onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]); }
@@ -246,14 +251,18 @@ void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
   const bool closed = isClosed();
   findSeen({&whole, 1}, closed);
   if (const auto sent = behind_.find(firstPoint); sent != behind_.end()) cutOut(seen_, sent->second);
-  // Where a closed line begins it goes on.
-  const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
-  if (runsOn) append(seen_.back(), true, seenPieces_), append(seen_.front(), false, seenPieces_);
-  for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i], true, seenPieces_);
+  // Where a closed line begins it goes on, unless its pattern begins there.
+  const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 &&
+                      seen_.back().to == chords_.back().end() && !looks_[path.looks].isDashed();
+  if (runsOn) {
+    LinePieces& lines = seenPieces_.byStyle[looks_[path.looks].style];
+    append(seen_.back(), true, lines), append(seen_.front(), false, lines);
+  }
+  for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) addPart(seen_[i], path, path.looks, seenPieces_);
   if (glass.size() > 0) findAhead(path);
   if (path.hidden != noLooks) {
     dropDrawn(path.hidden);
-    for (const Part& part : hidden_) append(part, true, hiddenPieces_);
+    for (const Part& part : hidden_) addPart(part, path, path.hidden, hiddenPieces_);
   }
 }
 
@@ -303,7 +312,7 @@ void HiddenLines::findAhead(const Path& path) {
     const ExportLooks& looks = looks_[path.looks];
     if (ahead_.empty() || ahead_.back().looks != looks || ahead_.back().id != path.id)
       ahead_.push_back({looks, path.id, {}});
-    append(part, true, ahead_.back().pieces);
+    addPart(part, path, path.looks, ahead_.back().pieces);
   };
   for (const Part& seen : seen_)
     forCommon(seen, over, [&](const Part& common) {
@@ -415,8 +424,19 @@ void HiddenLines::findSeen(std::span<const Part> parts, bool closed) {
   see(end);
 }
 
+void HiddenLines::addPart(const Part& part, const Path& path, size_t looks, StyledPieces& pieces) {
+  const ExportLooks& look = looks_[looks];
+  const double from = path.passed + part.from, to = path.passed + part.to;
+  if (look.inDashes && look.isDashed())
+    forEachDash(look, from, to, [&](double start, double end) {
+      append({start - path.passed, end - path.passed}, true, pieces.byStyle[look.style]);
+    });
+  else
+    append(part, true, pieces.byStyle[look.after(from).style]);
+}
+
 // Adds a part of the line, as a new piece or to the last one, which ends there.
-void HiddenLines::append(const Part& part, bool begins, LinePieces& pieces) {
+void HiddenLines::append(const Part& part, bool begins, LinePieces& lines) {
   // The step at a place, and its parameter there.
   const auto at = [&](double place) {
     const auto found = std::ranges::lower_bound(chords_, place, {}, &Chord::end);
@@ -429,15 +449,15 @@ void HiddenLines::append(const Part& part, bool begins, LinePieces& pieces) {
   const auto [first, start] = whole ? std::pair(size_t(0), 0.0f) : at(part.from);
   const auto [last, stop] = whole ? std::pair(steps_.size() - 1, 1.0f) : at(part.to);
   const auto add = [&](const Step& step, float a, float b, float c) {
-    pieces.points.push_back(
+    lines.points.push_back(
         onPage(step.curve ? blossom(step.points, a, b, c) : between(step.points[0], step.points[3], c)));
   };
-  makeRoom(pieces.ops, 2 + last - first), makeRoom(pieces.points, 4 + 3 * (last - first));
-  if (begins) pieces.ops.push_back('m'), add(steps_[first], start, start, start);
+  makeRoom(lines.ops, 2 + last - first), makeRoom(lines.points, 4 + 3 * (last - first));
+  if (begins) lines.ops.push_back('m'), add(steps_[first], start, start, start);
   for (size_t i = first; i <= last; ++i) {
     const float a = i == first ? start : 0, b = i == last ? stop : 1;
     if (a >= b) continue;
-    pieces.ops.push_back(steps_[i].curve ? 'c' : 'l');
+    lines.ops.push_back(steps_[i].curve ? 'c' : 'l');
     if (steps_[i].curve) add(steps_[i], a, a, b), add(steps_[i], a, b, b);
     add(steps_[i], b, b, b);
   }

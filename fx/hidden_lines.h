@@ -23,9 +23,10 @@ class HiddenLines {
   bool isLeaky = false;  // the picture: later lines behind it are seen
 
   // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth. `hidden`: how it looks
-  // behind faces, or null. Edges that are seen run on into each other.
+  // behind faces, or null. Edges that are seen run on into each other. The lines begin so many pixels after their
+  // pattern.
   void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, bool areEdges, std::span<const uint8_t> ops,
-           const Vec3f* points);
+           const Vec3f* points, double passed = 0);
   // Of faces, since the layer began.
   size_t size() const;
   void dropHidden();
@@ -45,6 +46,7 @@ class HiddenLines {
     size_t looks, hidden, firstOp, opCount, firstPoint;
     int32_t id;
     bool areEdges;
+    double passed;
     PageBox box;
   };
   // A line from the first point to the last, or a cubic.
@@ -78,7 +80,9 @@ class HiddenLines {
   void findSeen(std::span<const Part> parts, bool closed);
   void dropDrawn(size_t looks);
   void findAhead(const Path& path);
-  void append(const Part& part, bool begins, LinePieces& pieces);
+  // Adds a part of the line in these looks.
+  void addPart(const Part& part, const Path& path, size_t looks, StyledPieces& pieces);
+  void append(const Part& part, bool begins, LinePieces& lines);
 
   static constexpr size_t noLooks = ~size_t(0);
   // Faces that were there when lines were cut: each has more of them than the next, so that few are sorted anew.
@@ -95,7 +99,7 @@ class HiddenLines {
   std::vector<Step> steps_;
   std::vector<Chord> chords_;
   std::vector<Part> hidden_, close_, beside_, seen_, found_;
-  LinePieces seenPieces_, hiddenPieces_;
+  StyledPieces seenPieces_, hiddenPieces_;
   LineChains chains_;
   LineMarks drawn_;   // of what is hidden
   double asked_ = 0;  // how often they were looked for
@@ -103,7 +107,7 @@ class HiddenLines {
   struct Ahead {
     ExportLooks looks;
     int32_t id;
-    LinePieces pieces;
+    StyledPieces pieces;
   };
   std::vector<Ahead> ahead_;
 };

@@ -62,3 +62,16 @@ void LinePieces::join(LineChains& chains) {
               });
   *this = std::move(joined);
 }
+
+size_t StyledPieces::size() const {
+  size_t count = 0;
+  for (const auto& [style, lines] : byStyle) count += lines.points.size();
+  return count;
+}
+
+void StyledPieces::send(const ExportCallbacks& host, ExportLooks looks, int32_t id) const {
+  for (const auto& [style, lines] : byStyle) {
+    looks.style = style, host.send(looks);
+    host.curves(int32_t(lines.ops.size()), lines.ops.data(), &lines.points[0].x, id);
+  }
+}

@@ -104,7 +104,7 @@ void RDFXImp::lines(const LineSet& set) {
 
 // Takes up a line string that is joined to others.
 bool RDFXImp::collectLines(const LineSet& set) {
-  if (set.flags & LineFlag::Unseen && !paints()) return true;
+  if (set.flags & LineFlag::Unseen && !paints() && !exports()) return true;
   if (!options.deferPolygons || isClosed(set.flags) || set.indices || set.flags & LineFlag::Segments) return false;
   const size_t n = set.points.size();
   const Vec3f* p = inView(n, set.points.float3(), linePoints_);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "base/clip_params.h"
 #include "base/restore.h"
@@ -61,14 +62,19 @@ void VectorSink::limitFaces() {
   context_->renderState->exports.send(context_->looks);
 }
 
-void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
+void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points, double passed) {
   const RDRenderState& view = *context_->renderState;
+  if (!keepsLines()) {  // it comes for its dashes alone
+    HiddenLines seen;
+    seen.add(context_->looks, nullptr, int32_t(context_->entryGroup), true, ops, points, passed);
+    return seen.send(view.exports);
+  }
   hidden_.enterLayer(context_->depthOffset);
   const bool areEdges = context_->look.role == Role::Edge;
   ExportLooks behind = context_->looks;
   behind.width = std::max<int32_t>(view.edge.hiddenWidth, 1), behind.style = view.edge.hiddenStyle;
   hidden_.add(context_->looks, areEdges && view.edge.hiddenWidth ? &behind : nullptr, int32_t(context_->entryGroup),
-              areEdges, ops, points);
+              areEdges, ops, points, passed);
 }
 
 void VectorSink::sendLines() {
@@ -117,8 +123,9 @@ void VectorSink::Batch::send() {
   if (opCount_ > 0 && keeper) {
     Vec3f points[MaxPoints];
     for (size_t i = 0; i < pointCount_; ++i) points[i] = {points_[i].x, points_[i].y, depths_[i]};
-    keeper->keep({ops_, opCount_}, points);
+    keeper->keep({ops_, opCount_}, points, passed_);
   } else if (opCount_ > 0) {
+    if (context_.looks.isDashed()) context_.renderState->exports.send(context_.looks.after(passed_));
     send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
   }
   opCount_ = pointCount_ = 0;
@@ -185,14 +192,22 @@ void VectorSink::points(const PointArray& points, const uint8_t*) {
   batch.send();
 }
 
+bool VectorSink::hasDashes() const {
+  const auto& edge = context_->renderState->edge;
+  return context_->looks.isDashed() || (context_->look.role == Role::Edge && edge.hiddenWidth && edge.hiddenStyle);
+}
+
 void VectorSink::lines(const LineSet& set) {
   const RDRenderState& view = *context_->renderState;
   if (!view.exports.curves || context_->look.width <= 0) return;
   const Vec3f* points = inView(set.points, view_);
   Batch batch(*context_, view.exports.curves);
-  if (keepsLines()) batch.keeper = this;
+  if (keepsLines() || context_->looks.inDashes) batch.keeper = this;
   size_t openEnd = ~size_t(0);  // the point at which the line drawn last can go on
   const Vec3f* const colours = context_->look.ownColours ? set.colours : nullptr;
+  const bool dashed = hasDashes();
+  size_t lineEnd = ~size_t(0);  // the point at which the pattern runs on
+  if (set.flags & LineFlag::GoesOn) lineEnd = 0;
   const Restore own(context_->looks);
   // The edge of a wide line may be seen where its middle is not.
   const int32_t width = context_->looks.width;
@@ -210,7 +225,12 @@ void VectorSink::lines(const LineSet& set) {
     if (colours) colourLine(i, j);
     const bool continues = i == openEnd;
     openEnd = ~size_t(0);
+    const bool runsOn = i == std::exchange(lineEnd, ~size_t(0));
     if (!isFinite(a) || !isFinite(b)) return;
+    lineEnd = j;
+    const double passed = runsOn ? passed_ : 0;
+    if (dashed) passed_ = passed + pixelsBetween(*context_, a, b);
+    if (set.flags & LineFlag::Unseen) return;
     float distancesA[6], distancesB[6];
     const uint32_t codeA = viewBoxOutcode(sides.data(), a, distancesA);
     const uint32_t codeB = viewBoxOutcode(sides.data(), b, distancesB);
@@ -218,10 +238,13 @@ void VectorSink::lines(const LineSet& set) {
     const SegmentCut cut = cutSegment(codeA, distancesA, codeB, distancesB);
     if (!cut) return;
     const Vec3f end = codeB ? a + (b - a) * cut.b : b;
-    if (continues)
+    if (continues && !(dashed && batch.isFull())) {
       batch.lineTo(end);
-    else
-      batch.segment(codeA ? b + (a - b) * cut.a : a, end);
+    } else {
+      const Vec3f start = codeA ? b + (a - b) * cut.a : a;
+      if (dashed) batch.beginAfter(passed + pixelsBetween(*context_, a, start));
+      batch.segment(start, end);
+    }
     if (!codeB) openEnd = j;
   });
   batch.send();

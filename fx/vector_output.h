@@ -17,7 +17,7 @@ class VectorSink : public Sink {
   bool keepsLines() const;
   // Fills in the colour of the paper need no order among themselves.
   bool keepsFills() const;
-  void keep(std::span<const uint8_t> ops, const Vec3f* points);
+  void keep(std::span<const uint8_t> ops, const Vec3f* points, double passed);
   void sendLines();
   void beginPicture();
   std::vector<CoveredPicture> sendCoveredFills();
@@ -39,6 +39,10 @@ class VectorSink : public Sink {
     FillOrder* order = nullptr;
     FillOrder::Source source;
 
+    // Lines that come now begin so many pixels after their pattern.
+    void beginAfter(double passed) {
+      if (passed != passed_) send(), passed_ = passed;
+    }
     // From the last point to p.
     void lineTo(const Vec3f& p);
     void segment(const Vec3f& a, const Vec3f& b);
@@ -46,6 +50,7 @@ class VectorSink : public Sink {
     void polygon(const Vec3f* corners, size_t count);
     // What came since the last time. Who fills a batch ends with it.
     void send();
+    bool isFull() const { return pointCount_ == MaxPoints; }
 
    private:
     void step(char op, const Vec3f& p);
@@ -54,6 +59,7 @@ class VectorSink : public Sink {
 
     const RDDrawContext& context_;
     const ExportCallbacks::Path& send_;
+    double passed_ = 0;
     size_t opCount_ = 0, pointCount_ = 0;
     uint8_t ops_[MaxPoints + MaxPoints / 3 + 1];
     Vec2f points_[MaxPoints];
@@ -63,11 +69,14 @@ class VectorSink : public Sink {
   bool coversLines() const;
   FaceCover& coverOfLines();
   bool isKeptGlass() const;
+  // Whether it counts where lines begin in their pattern.
+  bool hasDashes() const;
   void limitFaces();
   // The batch is of faces that look like this.
   void noteFills(Batch& batch, const ExportLooks& looks);
 
   std::vector<Vec3f> view_;
+  double passed_ = 0;  // of the pattern that runs on, in pixels
   HiddenLines hidden_;
   FillOrder fills_;
 };

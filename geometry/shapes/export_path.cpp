@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/restore.h"
@@ -16,6 +18,7 @@
 #include "geometry/curves/curve_chain.h"
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/far_parts.h"
+#include "geometry/shapes/pattern_way.h"
 #include "kernel/regions/region_tessellator.h"
 #include "resources/symbology.h"
 
@@ -56,6 +59,7 @@ void collect(const RDDrawContext& context, const CurveChain& outline, bool close
 
 class Path {
  public:
+  Path() = default;
   explicit Path(size_t mostPoints) { ops_.reserve(mostPoints + 1), points_.reserve(mostPoints); }
   void add(char op, std::span<const Vec3f> points) {
     ops_.push_back(uint8_t(op));
@@ -71,11 +75,14 @@ class Path {
   // Wild numbers give no path.
   bool empty() const { return points_.empty() || endless_; }
   void send(const RDDrawContext& context, const ExportCallbacks::Path& callback) const {
+    if (context.looks.isDashed()) context.renderState->exports.send(context.looks.after(passed));
     std::vector<Vec2f> flat(points_.size());
     std::ranges::transform(points_, flat.begin(), [](const Vec3f& p) { return Vec2f{p.x, p.y}; });
     callback(int32_t(ops_.size()), ops_.data(), &flat[0].x, int32_t(context.entryGroup));
   }
-  void keep(RDFX& fx) const { fx.keepPath(ops_, points_.data()); }
+  void keep(RDFX& fx) const { fx.keepPath(ops_, points_.data(), passed); }
+
+  double passed = 0;  // pixels of the pattern before its lines
 
  private:
   std::vector<uint8_t> ops_;
@@ -102,6 +109,9 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
     if (closed) return false;
     contours.setPlane({});
   }
+  const auto& edge = context.renderState->edge;
+  const bool mayHaveDashes = mode == PathMode::Edge ? edge.style || edge.hiddenStyle : !closed && context.lineStyle;
+  const ContourList whole = mayHaveDashes ? contours.contours : ContourList();
   bool isCut = false;
   if (!context.insideView) {
     const FarParts far(*context.renderState);
@@ -123,12 +133,14 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
       // What lies in the far plane is still seen.
       const float offset = dot(plane.normal, plane.point) * (&plane == &planes[5] ? 1.0000001f : 1);
       if (contours.liesBefore(plane.normal, offset)) continue;
-      contours.keepFront(closed, plane.normal, offset);
+      contours.keepFront(closed, plane.normal, offset), isCut = true;
       if (contours.contours.empty()) return true;
     }
   }
   if (context.displayContext->clipPathMode())
-    contours.takeContours(context.displayContext->clipRegionContours(closed, contours));
+    contours.takeContours(context.displayContext->clipRegionContours(closed, contours)), isCut = true;
+  std::optional<PatternWay> way;
+  if (isCut && !whole.empty()) way.emplace(context, whole);
 
   const bool waits = !closed && context.fx->keepsLines();
   std::vector<float> unused, depths;
@@ -146,25 +158,34 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   size_t count = 0;
   for (const ContourRecord& contour : contours.contours) count += contour.count;
   Path path(count);
+  std::vector<Path> parts;  // that begin elsewhere in their pattern
   const ContourRecord* before = nullptr;
   for (const ContourRecord& contour : contours.contours) {
     const std::span<const Vec3f> points(contour.points, contour.count);
     if (closed && before && before->id != contour.id) path.close();
-    if (!before || contour.flags & ContourRecord::LoopStart) path.add('m', points.first(1));
+    const Vec2f start{points[0].x, points[0].y};
+    if (!before || contour.flags & ContourRecord::LoopStart || (way && way->begins(start))) {
+      if (const double passed = way ? way->before(start) : 0; passed != path.passed) {
+        if (before) parts.push_back(std::exchange(path, {}));
+        path.passed = passed;
+      }
+      path.add('m', points.first(1));
+    }
     if (contour.isCurve())
       path.add('c', points.subspan(1));
     else
       for (size_t i = 1; i < points.size(); ++i) path.add('l', points.subspan(i, 1));
     before = &contour;
   }
-  if (path.empty()) return true;
-  if (closed) path.close();
+  if (closed && !path.empty()) path.close();
+  parts.push_back(std::move(path));
+  if (std::ranges::any_of(parts, &Path::empty)) return true;
   if (looks)
     context.renderState->exports.send(*looks);
   else
     context.use(mode == PathMode::Filled ? Role::Area : mode == PathMode::Edge ? Role::Edge : Role::Stroke);
   if (!closed && context.look.width <= 0) return true;
-  waits ? path.keep(*context.fx) : path.send(context, send);
+  for (const Path& part : parts) waits || context.looks.inDashes ? part.keep(*context.fx) : part.send(context, send);
   return true;
 }
 

@@ -258,7 +258,9 @@ typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* poi
 typedef void (*RDExportPopState)(void);
 /* How the paths after it look, until the next one: `line` and `fill` are packed colours, with the transparency in the
    highest byte. The width is in pixels, with rd_setRasterLineScale in it. A bit of `style` is one pixel long, times
-   that scale, from the highest bit on. */
+   that scale, from the highest bit on. Of a line that is seen only from some place on, `style` is turned by the bits
+   before it, so that dashes meet on neighbouring sheets; dash lengths of an extended symbology begin anew there. Edges
+   under rd_setEdgePatternScale come as their dashes, each a solid line. */
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
                                   int32_t material_id);
 /* A string: for each character its code, 0 where the font has no glyph, its position, and the directions in which the

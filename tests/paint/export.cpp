@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <map>
 #include <set>
 #include <sstream>
 
@@ -257,6 +258,110 @@ TEST(Export, DeliversHiddenEdgesInTheirStyle) {
       [](uint32_t, uint32_t, int32_t w, uint32_t, int32_t, int32_t) { widths.insert(w); },
       [](int32_t, const uint8_t*, const float*, int32_t) {}, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
   EXPECT_TRUE(widths.contains(1) && widths.contains(3));
+}
+
+// A page that shows the world from x = left on, y up.
+void bindPage(BoundView& view, int left, int width, int height) {
+  const double x = left, right = left + width, top = height;
+  const double corner[] = {x, 0, -50}, across[] = {right, 0, -50}, up[] = {x, top, -50}, near[] = {x, 0, 50};
+  ASSERT_EQ(rd_assignPlot(view.view, width, height, 0, 0, 0, 0, 0, 0, 1, width, height, nullptr), 0);
+  rd_defineFrustum(view.view, corner, across, up, near, 1);
+}
+
+// Pixels of a page that the lines of the first elements cover, where a bit of a style is a pixel long.
+std::set<std::pair<int, int>> dashesOn(BoundView& view, int left, int width, int32_t lastId) {
+  static std::set<std::pair<int, int>> dark;
+  static uint32_t style;
+  static int32_t last;
+  dark.clear(), last = lastId;
+  bindPage(view, left, width, 150);
+  const auto draw = [](int32_t count, const uint8_t* ops, const float* p, int32_t id) {
+    for (const std::vector<Vec2f>& line : linesOfPath(count, ops, p)) {
+      float before = 0;
+      for (size_t i = 1; i < line.size() && id <= last; ++i) {
+        const Vec2f way = line[i] - line[i - 1];
+        const float size = length(way);
+        for (float at = 0.25f; at < size; at += 0.5f)
+          if (const Vec2f place = line[i - 1] + way * (at / size); style << (int(before + at) & 31) >> 31)
+            dark.emplace(int(place.x), int(place.y));
+        before += size;
+      }
+    }
+  };
+  rd_paintExportPlot2(
+      view.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t s, int32_t, int32_t) { style = s; },
+      draw, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  return dark;
+}
+
+TEST(Export, CutsLeaveDashesInTheirPlaces) {
+  const auto dashes = [](bool clip, bool plate, int left, int width) {
+    BoundView view(400, 150);
+    rd_viewRasterHLine(view.view, 0, 0);
+    const Definition planes{{{0.8, 0.6, 0, 90}, {-0.8, -0.6, 0, -180}}, {{0.8, 0.6, 0, 230}}};
+    rd_defineTransClip(view.view, 1, 0, nullptr, 0, clip ? planes.host() : nullptr);
+    rd_pushTransClip(view.view, 1);
+    const RDMatSymb* const dashed = rd_defineMatSymb(0, 0, 1, 0xFFFF0000);
+    view.element(dashed, [](RDElement* e) {
+      const double bent[] = {7, 20, 0, 190, 50, 0, 393, 30, 0};
+      rd_addLineStrip(e, 3, bent);
+    });
+    view.element(dashed, [](RDElement* e) {
+      const double poles[] = {5, 140, 0, 120, 0, 0, 280, 200, 0, 390, 60, 0};
+      rd_addBezier(e, 4, 3, poles, nullptr, 0);
+    });
+    view.element(dashed, [](RDElement* e) {
+      const double centre[] = {200, 75, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+      rd_addArc(e, centre, x, y, 150, 60, 1, 6.283185307179586);
+    });
+    rd_popAll(view.view);
+    if (plate)
+      view.element(rd_defineMatSymb(0, 0, 1, 0), [](RDElement* e) {
+        const double corners[] = {145, 0, 10, 210, 0, 10, 230, 150, 10, 130, 150, 10};
+        rd_addShape(e, 4, corners, 1);
+      });
+    return dashesOn(view, left, width, 3);
+  };
+  const std::set<std::pair<int, int>> whole = dashes(false, false, 0, 400);
+  ASSERT_GT(whole.size(), 500u);
+  struct {
+    bool clip, plate;
+    int left, width;
+  } constexpr cuts[] = {{true, false, 0, 400}, {false, true, 0, 400}, {false, false, 113, 200}, {true, true, 71, 300}};
+  for (const auto& [clip, plate, left, width] : cuts) {
+    SCOPED_TRACE(testing::Message() << "clip " << clip << ", plate " << plate << ", from " << left);
+    size_t count = 0, strays = 0;
+    for (const auto& [x, y] : dashes(clip, plate, left, width)) {
+      bool found = false;
+      for (int i = 0; i < 9; ++i) found |= whole.contains({x + left + i % 3 - 1, y + i / 3 - 1});
+      ++count, strays += !found;
+    }
+    EXPECT_GT(count, 200u);
+    EXPECT_LE(strays, 4u);
+  }
+}
+
+// Hosts know no bits that are longer than others.
+TEST(Export, DashesOfEdgesAreAsLongAsInTheWindow) {
+  static uint32_t style;
+  static std::map<long, int> lengths;
+  BoundView view(300, 100);
+  for (const double z : {-10, 10})
+    view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      const double corners[] = {10 - z, 30 - z, z, 290 + z, 30 - z, z, 290 + z, 70 + z, z, 10 - z, 70 + z, z};
+      rd_addShape(e, 4, corners, 1);
+    });
+  rd_viewRasterHLine(view.view, 0, 0);
+  rd_setEdgeStyle(view.view, 0, 1, 0xFF00FF00, nullptr, 0), rd_setEdgePatternScale(view.view, 3);
+  bindPage(view, 0, 300, 100);
+  rd_paintExportPlot2(
+      view.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t s, int32_t, int32_t) { style = s; },
+      [](int32_t count, const uint8_t* ops, const float* p, int32_t id) {
+        for (const std::vector<Vec2f>& line : linesOfPath(count, ops, p))
+          if (id == 1 && line.size() == 2 && !style) ++lengths[std::lround(length(line[1] - line[0]))];
+      },
+      nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_GE(lengths[24], 10);
 }
 
 // The dashes of several would fill each other's gaps, and they lie below the lines that are seen.
