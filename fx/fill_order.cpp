@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <unordered_map>
 #include <utility>
@@ -106,9 +107,15 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
   if (!hasColours()) return pictures;
   std::vector<Covered> covered = findCovered(pictures);
   if (!findBefore(covered)) {
-    dropUnseen();
-    covered = findCovered(pictures);
-    if (!findBefore(covered)) return pictures;
+    // Outlines of fine meshes follow the cells then, and if need be all do.
+    constexpr size_t many = 1024;
+    std::vector<size_t> counts(sources_.size());
+    for (const Covered& c : covered) ++counts[fills_[c.fill].source];
+    const auto isFine = [&](const Covered& c) { return counts[fills_[c.fill].source] > many; };
+    const auto fine = std::ranges::stable_partition(covered, std::not_fn(isFine));
+    const bool foundAll = findBefore({covered.begin(), fine.begin()});
+    for (Covered& c : covered) c.followsCells = !foundAll || isFine(c);
+    std::ranges::sort(covered, {}, &Covered::fill);
   }
   pictures.empty() ? sendAgain(covered, host) : again_.swap(covered);
   return pictures;
@@ -123,7 +130,8 @@ void FillOrder::sendAgain(std::span<const Covered> covered, const ExportCallback
   for (const Covered& c : covered) {
     const float layers = c.overlap / std::max(areaOf(c.box), 1.0f);
     if (layers > many) deep += c.work();
-    if (layers > few && (c.work() > most || (layers > many && deep > most))) isTangled[fills_[c.fill].source] = true;
+    if (c.followsCells || (layers > few && (c.work() > most || (layers > many && deep > most))))
+      isTangled[fills_[c.fill].source] = true;
   }
   sendSeen(covered, seenInCells(isTangled), host);
 }
@@ -411,7 +419,7 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
 }
 
 // False when there are too many.
-bool FillOrder::findBefore(std::vector<Covered>& covered) {
+bool FillOrder::findBefore(std::span<Covered> covered) {
   if (covered.empty()) return true;
   PageBox all;
   float coveredArea = 0, area = 0;
@@ -445,6 +453,7 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) {
   std::vector<PixelFace> planes;
   for (const Covered& c : covered) planes.emplace_back(fills_[c.fill].face);
   for (uint32_t i = 0; i < covered.size(); ++i) {
+    covered[i].before.clear(), covered[i].overlap = 0;
     const Behind behind{covered[i].box, depthsOf(fills_[covered[i].fill].face).farthest, i};
     forParts(behind.box.low, behind.box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(behind); });
   }

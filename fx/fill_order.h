@@ -49,6 +49,7 @@ class FillOrder {
     PageBox box;
     std::vector<uint32_t> before;  // fills that may hide it there
     float overlap = 0;             // the area that their boxes share with this one
+    bool followsCells = false;     // for there are too many
     float work() const;            // to cut them out
   };
 
@@ -62,7 +63,7 @@ class FillOrder {
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
   void sendAgain(std::span<const Covered> covered, const ExportCallbacks& host);
   std::vector<uint32_t> fillsBefore(std::span<const Covered> covered);
-  bool findBefore(std::vector<Covered>& covered);
+  bool findBefore(std::span<Covered> covered);
   void addSeen(const Covered& covered, SeenOutline& outline) const;
   // What the cells show of sources.
   using SeenBoxes = std::map<uint32_t, std::vector<PageBox>>;

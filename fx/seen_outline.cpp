@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -76,24 +77,69 @@ void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const 
     }
     if (common.size() >= 3) addLoop(hidden, std::move(common));
   }
-  addLoop(loops_, std::move(part));
+  addSides(part);
   if (hidden.contours.empty()) return;
   hidden.setPlane({});
   forLoops(buildRegion(hidden, {.unite = true, .solid = true, .triangles = false, .leftovers = false}),
-           [&](std::span<const Vec3f> loop, bool) {
-             loops_.pendingFlags = ContourRecord::NewLoop;
-             loops_.addClosedContour({loop.size() - 1, loop.data()});
-           });
+           [this](std::span<const Vec3f> loop, bool) { addSides(loop.first(loop.size() - 1)); });
 }
 
 void SeenOutline::add(const PageBox& box) {
   const auto& [low, high] = box;
-  addLoop(loops_, {{low.x, low.y, 0}, {high.x, low.y, 0}, {high.x, high.y, 0}, {low.x, high.y, 0}});
+  addSides(Polygon{{low.x, low.y, 0}, {high.x, low.y, 0}, {high.x, high.y, 0}, {low.x, high.y, 0}});
+}
+
+void SeenOutline::addSides(std::span<const Vec3f> corners) {
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const Vec3f &p = corners[i], &q = corners[i + 1 < corners.size() ? i + 1 : 0];
+    Side side{{p.x, p.y}, {q.x, q.y}};
+    if (std::tie(q.x, q.y) < std::tie(p.x, p.y)) std::swap(side.from, side.to);
+    if (side.from != side.to) sides_.push_back(side);
+  }
+}
+
+// Those that remain lead around in loops again: an even number of them meets in each corner.
+void SeenOutline::joinSides() {
+  const auto along = [](const Side& side) { return std::tie(side.from.x, side.from.y, side.to.x, side.to.y); };
+  std::ranges::sort(sides_, {}, along);
+  size_t count = 0;
+  for (const Side& side : sides_)
+    if (count > 0 && sides_[count - 1] == side)
+      --count;
+    else
+      sides_[count++] = side;
+  sides_.resize(count);
+
+  struct End {
+    Vec2f at;
+    size_t side;
+  };
+  const auto place = [](const End& end) { return std::tie(end.at.x, end.at.y); };
+  std::vector<End> ends;
+  for (size_t i = 0; i < count; ++i) ends.push_back({sides_[i].from, i}), ends.push_back({sides_[i].to, i});
+  std::ranges::sort(ends, {}, place);
+  std::vector<bool> isJoined(count);
+  Polygon loop;
+  for (size_t first = 0; first < count; ++first) {
+    if (isJoined[first]) continue;
+    loop.clear();
+    Vec2f at = sides_[first].from;
+    for (size_t next = first; next < count;) {
+      loop.push_back({at.x, at.y, 0}), isJoined[next] = true;
+      at = at == sides_[next].from ? sides_[next].to : sides_[next].from;
+      auto end = std::ranges::lower_bound(ends, std::tie(at.x, at.y), {}, place);
+      while (end != ends.end() && end->at == at && isJoined[end->side]) ++end;
+      next = end != ends.end() && end->at == at ? end->side : count;
+    }
+    loops_.pendingFlags = ContourRecord::NewLoop;
+    loops_.addClosedContour({loop.size(), loop.data()});
+  }
 }
 
 void SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id) {
+  const AtExit sent([this] { sides_.clear(), loops_.reset(); });
+  joinSides();
   if (loops_.contours.empty()) return;
-  const AtExit sent([this] { loops_.reset(); });
   loops_.setPlane({});
   std::vector<uint8_t> ops;
   std::vector<Vec2f> points;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "base/vec.h"
 #include "draw/render_state.h"
@@ -24,5 +25,13 @@ class SeenOutline {
   void send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id);
 
  private:
-  RegionTessellator loops_;  // an odd number of them lies around what is seen
+  struct Side {
+    Vec2f from, to;  // the way to the right, or up
+    bool operator==(const Side&) const = default;
+  };
+  void addSides(std::span<const Vec3f> corners);
+  void joinSides();
+
+  std::vector<Side> sides_;  // of loops: an odd number of them lies around what is seen
+  RegionTessellator loops_;  // the same without the sides that two of them share
 };

@@ -195,30 +195,32 @@ TEST(ExportedScenes, SolidsThatReachThroughEachOther) {
   }
 }
 
-// The plates are sent after it, and many triangles of its sides are thinner than a pixel.
+// The plates are sent after it. Many triangles of its sides are thinner than a pixel, or they are too many to compare.
 TEST(ExportedScenes, AGearWheelBetweenPlatesIsWhole) {
-  Drawing gear(600, 450);
-  const double eye[] = {60, -850, 310}, ahead[] = {-60, 850, -310};
-  rd_defineCamera(gear.view, eye, ahead, along[2], -120, 120, -90, 90, 270, 1980, 900, 0);
-  const auto rim = [](RDElement* e) {
-    Shape corners;
-    for (int i = 0; i < 200; ++i) {
-      const double angle = i * M_PI / 100, radius = i / 2 % 2 ? 78 : 71;
-      corners.insert(corners.end(), {-17, radius * std::cos(angle), radius * std::sin(angle)});
-    }
-    rd_addShape(e, 200, corners.data(), 1);
-  };
-  gear.solid(0x0000FF, rim, 0, 34);
-  gear.element(rd_defineMatSymb(0, 0x00C000, 1, 0), [](RDElement* e) {
-    for (const double y : {-150.0, 90.0}) {
-      const double up[] = {0, 0, y < 0 ? 60.0 : 140.0};
-      rd_beginSweepExtrude(e, up, nullptr, 1, 1);
-      rd_addShape(e, 4, rectangle(2, -70, -60, y, 60, y + 10).data(), 1), rd_endSweep(e);
-    }
-  });
-  rd_viewSmooth(gear.view, 0, 32);
-  const Picture painted = gear.paint();
-  EXPECT_EQ(strayColours(exportedPicture(gear, true, true), painted), 0);
+  for (const int count : {200, 40000}) {
+    Drawing gear(600, 450);
+    const double eye[] = {60, -850, 310}, ahead[] = {-60, 850, -310};
+    rd_defineCamera(gear.view, eye, ahead, along[2], -120, 120, -90, 90, 270, 1980, 900, 0);
+    const auto rim = [count](RDElement* e) {
+      Shape corners;
+      for (int i = 0; i < count; ++i) {
+        const double angle = i * 2 * M_PI / count, radius = i / 2 % 2 ? 78 : 71;
+        corners.insert(corners.end(), {-17, radius * std::cos(angle), radius * std::sin(angle)});
+      }
+      rd_addShape(e, count, corners.data(), 1);
+    };
+    gear.solid(0x0000FF, rim, 0, 34);
+    gear.element(rd_defineMatSymb(0, 0x00C000, 1, 0), [](RDElement* e) {
+      for (const double y : {-150.0, 90.0}) {
+        const double up[] = {0, 0, y < 0 ? 60.0 : 140.0};
+        rd_beginSweepExtrude(e, up, nullptr, 1, 1);
+        rd_addShape(e, 4, rectangle(2, -70, -60, y, 60, y + 10).data(), 1), rd_endSweep(e);
+      }
+    });
+    rd_viewSmooth(gear.view, 0, 32);
+    const Picture painted = gear.paint();
+    EXPECT_EQ(strayColours(exportedPicture(gear, true, true), painted), 0) << count;
+  }
 }
 
 TEST(ExportedScenes, ATexturedWallHidesAllOfWhatIsBehind) {
