@@ -106,14 +106,14 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
   }
   if (!hasColours()) return pictures;
   std::vector<Covered> covered = findCovered(pictures);
-  if (!findBefore(covered)) {
+  if (hasGaps_ || !findBefore(covered)) {
     // Outlines of fine meshes follow the cells then, and if need be all do.
     constexpr size_t many = 1024;
     std::vector<size_t> counts(sources_.size());
     for (const Covered& c : covered) ++counts[fills_[c.fill].source];
     const auto isFine = [&](const Covered& c) { return counts[fills_[c.fill].source] > many; };
     const auto fine = std::ranges::stable_partition(covered, std::not_fn(isFine));
-    const bool foundAll = findBefore({covered.begin(), fine.begin()});
+    const bool foundAll = !hasGaps_ && findBefore({covered.begin(), fine.begin()});
     for (Covered& c : covered) c.followsCells = !foundAll || isFine(c);
     std::ranges::sort(covered, {}, &Covered::fill);
   }
@@ -142,7 +142,7 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
   std::vector<Covered> panes;
   for (size_t i = glassSent_; i < fills_.size(); ++i)
     if (fills_[i].isGlass()) panes.push_back({uint32_t(i), boxOf(fills_[i].face), {}});
-  const bool foundAll = findBefore(panes);
+  const bool foundAll = !hasGaps_ && findBefore(panes);
   // What takes too long to cut, for hundreds of faces reach through each other, gets an outline that follows the cells.
   std::vector<bool> isTangled(sources_.size());
   float left = 1 << 20;
@@ -290,7 +290,7 @@ void FillOrder::dropUnseen() {
   for (size_t i = 0; i < fills_.size(); ++i)
     if (isSeen[i] || (i >= glassSent_ && fills_[i].isGlass()))
       settled += i < settled_, glassSent += i < glassSent_, fills_[kept++] = fills_[i];
-  fills_.resize(kept), settled_ = settled, glassSent_ = glassSent, page_ = {};
+  fills_.resize(kept), settled_ = settled, glassSent_ = glassSent, page_ = {}, hasGaps_ = true;
 }
 
 std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPicture>& pictures) {

@@ -78,5 +78,6 @@ class FillOrder {
   std::vector<Covered> again_;          // after the pictures that were returned
   PageCells page_;
   int32_t layer_ = 0;
+  bool hasGaps_ = false;  // between the cells, where fills were dropped
   bool inOrder_ = false;  // what was covered too early has been sent
 };
