@@ -17,6 +17,7 @@ struct Card {
   uint64_t memory;
   uint32_t extensions;
   VkQueueFlags queue;
+  bool blendsFinely = true;  // in more than bytes
 };
 constexpr uint32_t v13 = VK_API_VERSION_1_3;
 constexpr VkFormat d32 = VK_FORMAT_D32_SFLOAT_S8_UINT, d24 = VK_FORMAT_D24_UNORM_S8_UINT;
@@ -29,7 +30,8 @@ constexpr Card cards[] = {
     {"blends together", VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, v13, 8, 0, d32, 1ull << 30, 1, draws},
     {"old", VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, VK_API_VERSION_1_2, 8, 1, d32, 8ull << 30, 1, draws},
     {"pushes nothing", VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, v13, 8, 1, d32, 8ull << 30, 0, draws},
-    {"computes", VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, v13, 8, 1, d32, 8ull << 30, 1, computes}};
+    {"computes", VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, v13, 8, 1, d32, 8ull << 30, 1, computes},
+    {"blends bytes", VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, v13, 8, 1, d32, 8ull << 30, 1, draws, false}};
 
 const Card& card(VkPhysicalDevice device) { return *reinterpret_cast<const Card*>(device); }
 
@@ -74,6 +76,8 @@ void queues(VkPhysicalDevice device, uint32_t* count, VkQueueFamilyProperties* t
 void format(VkPhysicalDevice device, VkFormat asked, VkFormatProperties* to) {
   *to = {};
   if (asked == card(device).depth) to->optimalTilingFeatures = VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT;
+  if (asked == VK_FORMAT_R16G16B16A16_UNORM && card(device).blendsFinely)
+    to->optimalTilingFeatures = VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BLEND_BIT;
 }
 VkResult extensions(VkPhysicalDevice device, const char*, uint32_t* count, VkExtensionProperties* to) {
   return list(*count, to, card(device).extensions, [](uint32_t) {
