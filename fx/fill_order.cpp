@@ -17,6 +17,7 @@ using Cell = PageCells::Cell;
 using Fill = PageCells::Fill;
 constexpr uint32_t none = PageCells::none;
 constexpr int32_t rim = PageCells::rim;
+constexpr float fewLayers = 16;  // a large mesh has so many in each place
 
 // From the corner of the page.
 struct CellPlace {
@@ -97,7 +98,8 @@ void FillOrder::settle() { glassSent_ = firstGlass(), settled_ = fills_.size(); 
 
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
   std::vector<CoveredPicture> pictures;
-  if (!again_.empty()) sendAgain(std::exchange(again_, {}), host);
+  if (const std::vector<Covered> again = std::exchange(again_, {}); !again.empty())
+    sendSeen(again, seenInTangles(again, fewLayers), host);
   if (std::exchange(inOrder_, true) || size() == 0) return pictures;
   const uint32_t first = fills_[settled_].source;
   if (sources_[first].piece == Piece::ClearPicture && first == fills_.back().source) {
@@ -117,23 +119,22 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     for (Covered& c : covered) c.followsCells = !foundAll || isFine(c);
     std::ranges::sort(covered, {}, &Covered::fill);
   }
-  pictures.empty() ? sendAgain(covered, host) : again_.swap(covered);
+  pictures.empty() ? sendSeen(covered, seenInTangles(covered, fewLayers), host) : again_.swap(covered);
   return pictures;
 }
 
-void FillOrder::sendAgain(std::span<const Covered> covered, const ExportCallbacks& host) {
-  // Fills behind tens of thousands of faces that cross each other, as no drawing has them, follow the cells. A large
-  // mesh has a few in each place.
-  constexpr float most = 1 << 20, few = 16, many = 64;
+// Hundreds of faces that reach through each other take too long to cut out: their outline follows the cells.
+FillOrder::SeenBoxes FillOrder::seenInTangles(std::span<const Covered> covered, float few) {
+  constexpr float mostOfSource = 1 << 18, most = 1 << 21;
+  std::vector<float> work(sources_.size());
   std::vector<bool> isTangled(sources_.size());
-  float deep = 0;  // the work for all that lies behind so many layers
+  float all = 0;
   for (const Covered& c : covered) {
-    const float layers = c.overlap / std::max(areaOf(c.box), 1.0f);
-    if (layers > many) deep += c.work();
-    if (c.followsCells || (layers > few && (c.work() > most || (layers > many && deep > most))))
-      isTangled[fills_[c.fill].source] = true;
+    const uint32_t source = fills_[c.fill].source;
+    if (c.overlap > few * areaOf(c.box)) work[source] += c.work(), all += c.work();
+    if (c.followsCells || work[source] > mostOfSource || all > most) isTangled[source] = true;
   }
-  sendSeen(covered, seenInCells(isTangled), host);
+  return seenInCells(isTangled);
 }
 
 void FillOrder::sendGlass(const ExportCallbacks& host) {
@@ -143,14 +144,8 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
   for (size_t i = glassSent_; i < fills_.size(); ++i)
     if (fills_[i].isGlass()) panes.push_back({uint32_t(i), boxOf(fills_[i].face), {}});
   const bool foundAll = !hasGaps_ && findBefore(panes);
-  // What takes too long to cut, for hundreds of faces reach through each other, gets an outline that follows the cells.
-  std::vector<bool> isTangled(sources_.size());
-  float left = 1 << 20;
-  for (const Covered& pane : panes) {
-    left -= pane.work();
-    if (!foundAll || left < 0) isTangled[fills_[pane.fill].source] = true;
-  }
-  sendSeen(panes, seenInCells(isTangled), host);
+  for (Covered& pane : panes) pane.followsCells = !foundAll;
+  sendSeen(panes, seenInTangles(panes, 0), host);
 }
 
 // The last fills are those of the picture.
@@ -482,9 +477,10 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
         Covered& c = covered[behind.which];
         const uint32_t own = fills_[c.fill].source;
         if (i == c.fill || (source != own && (isGlass || looksLike(source, own)))) continue;
+        if (left > 0) --left;
         if (isBehind(plane, planes[behind.which], both)) continue;
         if (isBeside(face, fills_[c.fill].face) || isBeside(fills_[c.fill].face, face)) continue;
-        if (left > 0) --left, c.overlap += areaOf(both), c.before.push_back(i);
+        c.overlap += areaOf(both), c.before.push_back(i);
       }
     });
     if (left == 0 || compared > mostCompared) return false;

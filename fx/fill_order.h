@@ -61,13 +61,14 @@ class FillOrder {
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
-  void sendAgain(std::span<const Covered> covered, const ExportCallbacks& host);
   std::vector<uint32_t> fillsBefore(std::span<const Covered> covered);
   bool findBefore(std::span<Covered> covered);
   void addSeen(const Covered& covered, SeenOutline& outline) const;
   // What the cells show of sources.
   using SeenBoxes = std::map<uint32_t, std::vector<PageBox>>;
   SeenBoxes seenInCells(const std::vector<bool>& ofSources);
+  // The same of those with more than a few layers before them, when they are tangled.
+  SeenBoxes seenInTangles(std::span<const Covered> covered, float few);
   // Of sources that are known already these boxes are sent.
   void sendSeen(std::span<const Covered> covered, const SeenBoxes& known, const ExportCallbacks& host) const;
 

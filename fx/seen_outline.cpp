@@ -27,13 +27,33 @@ float areaOf(std::span<const Vec3f> polygon) {
   return twice / 2;
 }
 
-// Counter-clockwise.
-void addLoop(RegionTessellator& loops, Polygon polygon) {
-  const float area = areaOf(polygon);
-  if (!(std::abs(area) > 1 / 512.0f)) return;
-  if (area < 0) std::ranges::reverse(polygon);
+void addLoop(RegionTessellator& loops, std::span<const Vec3f> corners) {
   loops.pendingFlags = ContourRecord::NewLoop;
-  loops.addClosedContour({polygon.size(), polygon.data()});
+  loops.addClosedContour({corners.size(), corners.data()});
+}
+
+// Whether no more than this area is left of a polygon without others. All are convex and counter-clockwise.
+bool isCovered(const Polygon& whole, std::span<const Polygon> covers, float least) {
+  constexpr size_t most = 16;  // more parts take as long as an outline
+  std::vector<Polygon> parts{whole}, left;
+  for (const Polygon& cover : covers) {
+    left.clear();
+    for (Polygon& part : parts) {
+      const size_t before = left.size();
+      Polygon inside = part;
+      for (size_t k = 0; k < cover.size() && areaOf(inside) > least; ++k) {
+        const Vec3f &a = cover[k], side = cover[(k + 1) % cover.size()] - a;
+        Polygon outside = cutPolygon(inside, [&](const Vec3f& p) { return -cross(side, p - a).z; });
+        if (areaOf(outside) > least) left.push_back(std::move(outside));
+        inside = cutPolygon(inside, [&](const Vec3f& p) { return cross(side, p - a).z; });
+      }
+      if (areaOf(inside) > least) continue;
+      left.resize(before), left.push_back(std::move(part));  // they don't meet
+    }
+    parts.swap(left);
+    if (parts.empty() || parts.size() > most) break;
+  }
+  return parts.empty();
 }
 
 // Many viewers fill each pixel that an area touches.
@@ -60,8 +80,9 @@ void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const 
   part = cutPolygon(part, [&](const Vec3f& p) { return box.high.y - p.y; });
   if (part.size() < 3) return;
   if (areaOf(part) < 0) std::ranges::reverse(part);
+  const float least = std::min(areaOf(part), 1.0f) / 512;
 
-  RegionTessellator hidden;
+  std::vector<Polygon> hidden;
   const PixelFace own(fill);
   for (const Other& other : others) {
     const PixelFace before(other.face);
@@ -75,12 +96,16 @@ void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const 
       const Vec3f &a = part[k], side = part[(k + 1) % part.size()] - a;
       common = cutPolygon(common, [&](const Vec3f& p) { return cross(side, p - a).z; });
     }
-    if (common.size() >= 3) addLoop(hidden, std::move(common));
+    if (areaOf(common) < 0) std::ranges::reverse(common);
+    if (areaOf(common) > least) hidden.push_back(std::move(common));
   }
+  if (isCovered(part, hidden, least)) return;
   addSides(part);
-  if (hidden.contours.empty()) return;
-  hidden.setPlane({});
-  forLoops(buildRegion(hidden, {.unite = true, .solid = true, .triangles = false, .leftovers = false}),
+  if (hidden.empty()) return;
+  RegionTessellator loops;
+  for (const Polygon& polygon : hidden) addLoop(loops, polygon);
+  loops.setPlane({});
+  forLoops(buildRegion(loops, {.unite = true, .solid = true, .triangles = false, .leftovers = false}),
            [this](std::span<const Vec3f> loop, bool) { addSides(loop.first(loop.size() - 1)); });
 }
 
@@ -131,8 +156,7 @@ void SeenOutline::joinSides() {
       while (end != ends.end() && end->at == at && isJoined[end->side]) ++end;
       next = end != ends.end() && end->at == at ? end->side : count;
     }
-    loops_.pendingFlags = ContourRecord::NewLoop;
-    loops_.addClosedContour({loop.size(), loop.data()});
+    addLoop(loops_, loop);
   }
 }
 
