@@ -150,7 +150,9 @@ uint32_t RDKelvor::prepareColours() {
     setColourTerms(light.material.diffuse);
     if (lit_) prepareLighting(light);
   } else {
-    setColourTerms(look_.colour);
+    const float gain = float(1 << doublings_), *const c = look_.colour;  // pictures have a share of each light
+    const float seen[] = {gain * c[0], gain * c[1], gain * c[2], c[3]};
+    setColourTerms(seen);
   }
   return (target_.colour ? Ask::Floats
           : target_.word ? Ask::Words

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/restore.h"
+#include "draw/draw_context.h"
 #include "draw/paint_mode.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/tone.h"
@@ -152,7 +153,9 @@ uint32_t* RDKelvor::restsOfLight() {
 // Painted like any other, so each pixel has the light of the face that is seen there, whatever lies in the same place.
 // castsShadows has made room for it.
 void RDKelvor::shadowFinalPass(LightRecord* light) {
-  doublings_ = light && context_ && target_.word ? kelvor::doublingsOf(*light, kelvor::readTone(*context_)) : 0;
+  doublings_ = light && context_ && target_.word
+                   ? kelvor::doublingsOf(*light, kelvor::readTone(*context_), context_->renderState->lightShare)
+                   : 0;
   rests_ = doublings_ ? restsOfLight() : nullptr;
   if (!rests_) doublings_ = 0;
   lighting_.setOptions(true, light, target_.word ? kelvor::roundingOf(lightsAdded_++) : 0, doublings_);
@@ -171,6 +174,6 @@ void RDKelvor::endShadowFinalPass() {
   if (!light_.depth) return;
   kelvor::Clearing change;
   change.area = areaOf(target_), change.ground = kelvor::Ground::Lit, change.light = std::exchange(light_, {});
-  change.doublings = doublings_, change.rests = rests_;
+  change.doublings = std::exchange(doublings_, 0), change.rests = rests_;
   changeGroundBack(change);
 }

@@ -52,13 +52,14 @@ float roundingOf(size_t light) {
   return float((place - std::floor(place) - 0.5) / 255);
 }
 
-int doublingsOf(const LightRecord& light, const ToneTerms& tone) {
+int doublingsOf(const LightRecord& light, const ToneTerms& tone, float share) {
   constexpr float material = 1.5f;  // no face sends back more
   constexpr int most = 7;
   float brightest = material * std::max({light.colour[0], light.colour[1], light.colour[2]});
   if (light.isAttenuated) brightest *= 2;
   if (light.isD2Intensity) brightest *= light.d2Factor;
   if (tone.apply) brightest *= tone.scale * std::max(tone.whiteTerm, 1.0f);
+  brightest = std::max(brightest, share);
   int doublings = 0;
   while (doublings < most && brightest * float(2 << doublings) <= 1) ++doublings;
   return doublings;

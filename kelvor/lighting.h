@@ -65,7 +65,8 @@ Shine shine;
 // so that many weak ones add up to what they are, and not to nothing.
 float roundingOf(size_t light);
 // A weak light is painted so many times doubled that its brightest place is near white, and keeps its hue in bytes.
-int doublingsOf(const LightRecord& light, const ToneTerms& tone);
+// Pictures, on which no light shines, have a share of it.
+int doublingsOf(const LightRecord& light, const ToneTerms& tone, float share);
 
 class Lighting {
  public:

@@ -624,6 +624,24 @@ TEST(Shadows, WeakLampsOfOneColourGiveOneTint) {
   EXPECT_LT(most, 2);
 }
 
+// Each light brings its share of them.
+TEST(Shadows, PicturesKeepTheirColoursWhenTheLightsAreWeak) {
+  BoundView window(80, 60);
+  rd_viewPhong(window.view, 0, 0x8000000C);
+  const std::vector<uint8_t> texels(8 * 8 * 3, 255);
+  rd_defineTexture(1, nullptr, 8, 8, 0, 2, texels.data());
+  const double corners[] = {10, 50, 0, 70, 50, 0, 10, 10, 0, 70, 10, 0};
+  const uint32_t texture = 1;
+  window.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0), [&](RDElement* e) { rd_addMosaic(e, 1, 1, &texture, corners); });
+  EXPECT_EQ(window.paint().at(40, 30) & 0xFFFFFF, 0xFFFFFFu);  // in the default lights
+  for (const float level : {0.05f, 0.02f, 0.01f}) {
+    const float weak[] = {level, level, level};
+    const double ahead[] = {0.2, 0.3, 1};
+    rd_addLight(window.view, weak, 1, nullptr, ahead, 0, 0);
+    EXPECT_NEAR(window.paint().at(40, 30) & 255, 255, 2) << level;
+  }
+}
+
 // The host may paint another window while the shadows of a light are being counted.
 TEST(Shadows, OutlastThePaintOfAnotherWindow) {
   static ShadowScene* other;
