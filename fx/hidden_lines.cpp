@@ -259,11 +259,11 @@ void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
     append(seen_.back(), true, lines), append(seen_.front(), false, lines);
   }
   for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) addPart(seen_[i], path, path.looks, seenPieces_);
-  if (glass.size() > 0) findAhead(path);
   if (path.hidden != noLooks) {
     dropDrawn(path.hidden);
     for (const Part& part : hidden_) addPart(part, path, path.hidden, hiddenPieces_);
   }
+  if (glass.size() > 0) findAhead(path);
 }
 
 // Leaves of the hidden parts what does not run along others.
@@ -294,19 +294,17 @@ void HiddenLines::dropDrawn(size_t looks) {
 
 // What is seen before glass, and on it.
 void HiddenLines::findAhead(const Path& path) {
-  std::vector<Part> over, behind;
-  const auto find = [&](const Chord& c, Vec3f a, Vec3f b, std::vector<Part>& parts) {
-    found_.clear();
-    glass.find(a, b, found_);
-    for (const Part& found : found_) parts.push_back(c.ofLine(found));
-  };
+  std::vector<Part> over;
   for (const Chord& c : chords_) {
     constexpr float farthest = -1e30f;
-    find(c, {c.a.x, c.a.y, farthest}, {c.b.x, c.b.y, farthest}, over);
-    find(c, c.a, c.b, behind);
+    found_.clear();
+    glass.find({c.a.x, c.a.y, farthest}, {c.b.x, c.b.y, farthest}, found_);
+    for (const Part& found : found_) over.push_back(c.ofLine(found));
   }
-  std::erase_if(behind, [](const Part& part) { return part.close; });
-  join(over, crumb), join(behind, crumb);
+  join(over, crumb);
+  if (over.empty()) return;
+  findBehind(Behind::Glass, over, isClosed());
+  join(hidden_, crumb);
   const auto add = [&](const Part& part) {
     if (part.to - part.from < crumb) return;
     const ExportLooks& looks = looks_[path.looks];
@@ -317,7 +315,7 @@ void HiddenLines::findAhead(const Path& path) {
   for (const Part& seen : seen_)
     forCommon(seen, over, [&](const Part& common) {
       double from = common.from;
-      forCommon(common, behind, [&](const Part& part) { add({from, part.from}), from = part.to; });
+      forCommon(common, hidden_, [&](const Part& part) { add({from, part.from}), from = part.to; });
       add({from, common.to});
     });
 }
@@ -352,14 +350,15 @@ void HiddenLines::measure() {
 }
 
 // Adds what single faces hide to what was found.
-void HiddenLines::hide(const Vec3f& a, const Vec3f& b, Vec2f aside) {
+void HiddenLines::hide(Behind what, const Vec3f& a, const Vec3f& b, Vec2f aside) {
+  if (what == Behind::Glass) return glass.find(a, b, found_, aside);
   for (FaceCover& cover : before_) cover.find(a, b, found_, aside);
   faces.find(a, b, found_, aside);
 }
 
 // Adds what is hidden of the line, or of one that runs beside it: what is close behind faces, and the rest. Only what
 // lies around these parts is looked at.
-void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close,
+void HiddenLines::findHidden(Behind what, std::span<const Part> parts, float pixelsAside, std::vector<Part>& close,
                              std::vector<Part>& far) {
   auto part = parts.begin();
   for (const Chord& c : chords_) {
@@ -368,7 +367,7 @@ void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std
     if (part->from - crumb > c.end()) continue;
     const float k = c.length > 0 ? pixelsAside / float(c.length) : 0;
     found_.clear();
-    hide(c.a, c.b, {(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k});
+    hide(what, c.a, c.b, {(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k});
     for (const Part& found : found_) (found.close ? close : far).push_back(c.ofLine(found));
   }
   join(close, crumb / 4), join(far, crumb / 4);
@@ -376,7 +375,7 @@ void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std
 
 // The contour of a round face lies a little beside its triangles, on this side or on that: what is close behind a face
 // is hidden only where a line beside it is, too, but for short ends.
-void HiddenLines::dropContours(bool closed) {
+void HiddenLines::dropContours(Behind what, bool closed) {
   const auto isHidden = [&](const Part& part) {
     const auto other = std::ranges::lower_bound(hidden_, part.to, {}, &Part::to);
     return other != hidden_.end() && other->from <= part.from;
@@ -385,7 +384,7 @@ void HiddenLines::dropContours(bool closed) {
   for (const float aside : {0.5f, -0.5f}) {
     if (close_.empty()) return;
     beside_ = hidden_;
-    findHidden(close_, aside, beside_, beside_);
+    findHidden(what, close_, aside, beside_, beside_);
     const auto isSeen = [&](const Part& a, const Part& b) {
       return freeOf(a, beside_) + freeOf(b, beside_) > (freeOf(a, hidden_) + freeOf(b, hidden_)) / 2;
     };
@@ -404,14 +403,18 @@ void HiddenLines::dropContours(bool closed) {
   }
 }
 
+void HiddenLines::findBehind(Behind what, std::span<const Part> parts, bool closed) {
+  hidden_.clear(), close_.clear();
+  findHidden(what, parts, 0, close_, hidden_);
+  dropContours(what, closed);
+  hidden_.insert(hidden_.end(), close_.begin(), close_.end());
+  join(hidden_, crumb / 4);
+}
+
 // Where the triangles of a surface meet, and where a line leaves it, no crumbs are left.
 void HiddenLines::findSeen(std::span<const Part> parts, bool closed) {
   const double end = chords_.back().end();
-  hidden_.clear(), close_.clear();
-  findHidden(parts, 0, close_, hidden_);
-  dropContours(closed);
-  hidden_.insert(hidden_.end(), close_.begin(), close_.end());
-  join(hidden_, crumb / 4);
+  findBehind(Behind::Faces, parts, closed);
   if (end > 2 * crumb) std::erase_if(hidden_, [](const Part& part) { return part.to - part.from < crumb / 2; });
   join(hidden_, crumb);
   seen_.clear();

@@ -66,7 +66,8 @@ class HiddenLines {
 
   void clear();
   void keepFaces();
-  void hide(const Vec3f& a, const Vec3f& b, Vec2f aside);
+  enum class Behind { Faces, Glass };
+  void hide(Behind what, const Vec3f& a, const Vec3f& b, Vec2f aside);
   // Calls back with the steps of each line of a path, and with its first point.
   template <class Visit>
   void forEachLine(const Path& path, Visit visit);
@@ -74,8 +75,11 @@ class HiddenLines {
   void cutLine(const Path& path, size_t firstPoint);
   bool isClosed() const;
   void measure();
-  void findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
-  void dropContours(bool closed);
+  void findHidden(Behind what, std::span<const Part> parts, float pixelsAside, std::vector<Part>& close,
+                  std::vector<Part>& far);
+  void dropContours(Behind what, bool closed);
+  // What is hidden of the line, but for contours. Only these parts of it are looked at.
+  void findBehind(Behind what, std::span<const Part> parts, bool closed);
   // Only these parts of the line are looked at.
   void findSeen(std::span<const Part> parts, bool closed);
   void dropDrawn(size_t looks);

@@ -487,6 +487,25 @@ TEST(ExportedScenes, PlantsLieBehindTheGlassThatIsBeforeThem) {
   }
 }
 
+// The one on the pane is at full strength.
+TEST(ExportedScenes, LinesCloseBehindATiltedPaneAreDimmed) {
+  Drawing pane(240, 180);
+  const double eye[] = {120, -300, 300}, ahead[] = {0, 1, -1}, up[] = {0, 0, 1};
+  rd_defineCamera(pane.view, eye, ahead, up, -120, 120, -90, 90, 1, 900, 1, 0);
+  for (const double behind : {0, 3, 12}) {
+    const double y = 5 * behind, line[] = {40, y, -behind, 200, y, -behind};
+    pane.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  }
+  pane.element(rd_defineMatSymb(0x80C0C0C0, 0x80C0C0C0, 1, 0),
+               [&](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 20, -80, 220, 80).data(), 1); });
+  rd_viewSmooth(pane.view, 0, 4 | 8 | 32);
+  const Picture exported = exportedPicture(pane, true, true);
+  std::vector<uint32_t> lines;
+  for (int y = 0; y < 180; ++y)
+    if (const uint32_t shown = exported.at(120, y) & 255; shown < 128) lines.push_back(shown);
+  EXPECT_EQ(lines, (std::vector<uint32_t>{95, 95, 0}));
+}
+
 // To cut each face at all others would take seconds.
 TEST(ExportedScenes, AHeapOfGlassWhoseFacesReachThroughEachOther) {
   Drawing heap(240, 180);
