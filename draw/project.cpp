@@ -67,6 +67,12 @@ float seenDepth(const RDRenderState& view, float z) {
   return def.perspective ? -(def.near * most / z) : z * most / std::max(std::abs(def.near), std::abs(def.far));
 }
 
+float turnFromEye(const RDRenderState& view, const Vec3f& place, const Vec3f& normal) {
+  const Vec3d sight = view.def.perspective ? to<double>(place) : Vec3d{0, 0, -1}, way = to<double>(normal);
+  const double size = length(way) * length(sight);
+  return size > 0 ? float(dot(way, sight) / size) : 0;
+}
+
 bool isMirrored(const RDDrawContext& context) {
   const Mat3f& m = context.placement.rotation;
   return dot(cross(m[0], m[1]), m[2]) < 0;

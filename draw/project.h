@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstddef>
 
 #include "base/point_array.h"
@@ -25,6 +26,10 @@ double pixelsBetween(const RDDrawContext& context, const Vec3f& a, const Vec3f& 
 // How near the eye a place with this z in view coordinates is: larger is nearer. It changes evenly along every line
 // that is seen, and is at most a thousandth of a pixel, so that it does not count in distances on the page.
 float seenDepth(const RDRenderState& view, float z);
+// How a face at this place in view coordinates is turned to the eye: from -1, towards it, to 1. Exactly from the side,
+// but for rounding, nothing is seen of it.
+float turnFromEye(const RDRenderState& view, const Vec3f& place, const Vec3f& normal);
+inline bool isEdgeOn(float turn) { return std::abs(turn) <= 1e-4f; }
 
 // Whether the element is mirrored on its way to the view: its faces turn the other way then.
 bool isMirrored(const RDDrawContext& context);

@@ -23,6 +23,15 @@ static uint32_t packed(const Vec3f& rgb) {
 
 static constexpr ExportCallbacks::Path nowhere;
 
+// Viewers would show the outline of such a face, over what hides it.
+static bool isSeenEdgeOn(const RDRenderState& view, std::span<const Vec3f> corners) {
+  for (size_t i = 2; i < corners.size(); ++i) {
+    const Vec3f normal = cross(corners[i - 1] - corners[0], corners[i] - corners[0]);
+    if (!isEdgeOn(turnFromEye(view, corners[0], normal))) return false;
+  }
+  return true;
+}
+
 // Whether the host has these faces already.
 static bool isSent(const RDDrawContext& context) { return context.fillsSent && isFace(context.look.role); }
 
@@ -166,6 +175,7 @@ void VectorSink::Batch::segment(const Vec3f& a, const Vec3f& b) {
 }
 
 void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
+  if (isFace(context_.look.role) && isSeenEdgeOn(*context_.renderState, {corners, count})) return;
   ConvexFace polygon;
   polygon.count = count;
   std::copy_n(corners, count, polygon.corners);

@@ -109,6 +109,8 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
     if (closed) return false;
     contours.setPlane({});
   }
+  const PlaneBasis& fitted = contours.plane;
+  if (closed && isEdgeOn(turnFromEye(*context.renderState, fitted.origin, fitted.normal()))) return true;
   const auto& edge = context.renderState->edge;
   const bool mayHaveDashes = mode == PathMode::Edge ? edge.style || edge.hiddenStyle : !closed && context.lineStyle;
   const ContourList whole = mayHaveDashes ? contours.contours : ContourList();
@@ -217,10 +219,9 @@ static bool foldsOver(const RDDrawContext& context, const PointArray& points, st
   bool towards = false, away = false;
   for (; triangles.size() >= 3 && !(towards && away); triangles = triangles.subspan(3)) {
     const auto corner = [&](size_t i) { return toView(to<float>(points[triangles[i]])); };
-    const Vec3f a = corner(0), normal = cross(corner(1) - a, corner(2) - a);
-    const Vec3f sight = context.renderState->def.perspective ? a : Vec3f{0, 0, -1};
-    const float turn = dot(normal, sight), least = 1e-4f * length(normal) * length(sight);
-    towards = towards || turn < -least, away = away || turn > least;
+    const Vec3f a = corner(0);
+    const float turn = turnFromEye(*context.renderState, a, cross(corner(1) - a, corner(2) - a));
+    if (!isEdgeOn(turn)) (turn < 0 ? towards : away) = true;
   }
   return towards && away;
 }

@@ -132,6 +132,32 @@ TEST(Export, LinesAreAsWideAsOnAPlot) {
   }
 }
 
+TEST(Export, LeavesOutFillsThatAreSeenFromTheSide) {
+  Scene scene;
+  bindPlot(scene.view);
+  const double wall[] = {10, 20, 0, 50, 20, 0, 50, 20, 2, 10, 20, 2};
+  const double origin[3] = {}, place[] = {20, 20, 0}, right[] = {8, 0, 0};
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
+  const uint16_t code = 'I';
+  rd_addGlyphToFont(77, code, origin, 4, bar, 1);
+  for (const double height : {0, 8}) {  // the second text leans back
+    const double up[] = {0, height, 2};
+    scene.element(rd_defineMatSymb(red, green, 1, 0), [&](RDElement* e) {
+      rd_addTextString(e, 77, 1, 0, &code, place, right, up, nullptr);
+      rd_addShape(e, 4, wall, 1);
+      rd_addPolys(e, 4, 0, nullptr, 4, wall, nullptr, nullptr, nullptr);
+    });
+  }
+  for (const bool smooth : {false, true}) {
+    if (smooth) rd_viewSmooth(scene.view, 0, 0);
+    std::ostringstream out;
+    ASSERT_EQ(exportTo(out, scene.view), 0);
+    EXPECT_EQ(out.str().find("p1 "), std::string::npos) << out.str();
+    EXPECT_NE(out.str().find("p2 mlllh\n"), std::string::npos) << out.str();
+  }
+}
+
 TEST(Export, LeavesOutLinesThatWindowsDoNotPaint) {
   Scene scene;
   bindPlot(scene.view);
