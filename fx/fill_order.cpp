@@ -183,7 +183,8 @@ void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
     std::erase_if(pane.before, [this](uint32_t i) { return i >= settled_; });
     both.push_back(std::move(pane));
   }
-  sendSeen(both, {}, host);
+  SeenOutline outline;
+  forSources(both, [&](uint32_t, std::span<const Covered> ofSource) { sendOutline(ofSource, outline, host); });
 }
 
 void FillOrder::enterLayer(int32_t layer) {
@@ -501,15 +502,32 @@ void FillOrder::addSeen(const Covered& covered, SeenOutline& outline) const {
   outline.add(fills_[covered.fill].face, covered.box, others);
 }
 
-void FillOrder::sendSeen(std::span<const Covered> covered, const SeenBoxes& known, const ExportCallbacks& host) const {
-  SeenOutline outline;
+template <class Visit>
+void FillOrder::forSources(std::span<const Covered> covered, Visit visit) const {
   for (size_t first = 0, end; first < covered.size(); first = end) {
     const uint32_t source = fills_[covered[first].fill].source;
-    const auto boxes = known.find(source);
-    for (end = first; end < covered.size() && fills_[covered[end].fill].source == source; ++end)
-      if (boxes == known.end()) addSeen(covered[end], outline);
-    if (boxes != known.end())
-      for (const PageBox& box : boxes->second) outline.add(box);
-    outline.send(host, sources_[source].looks, sources_[source].id);
+    for (end = first; end < covered.size() && fills_[covered[end].fill].source == source;) ++end;
+    visit(source, covered.subspan(first, end - first));
   }
+}
+
+bool FillOrder::sendOutline(std::span<const Covered> ofSource, SeenOutline& outline,
+                            const ExportCallbacks& host) const {
+  for (const Covered& covered : ofSource) addSeen(covered, outline);
+  const Source& source = sources_[fills_[ofSource[0].fill].source];
+  return outline.send(host, source.looks, source.id);
+}
+
+void FillOrder::sendSeen(std::span<const Covered> covered, SeenBoxes known, const ExportCallbacks& host) {
+  SeenOutline outline;
+  forSources(covered, [&](uint32_t source, std::span<const Covered> own) {
+    if (!known.contains(source)) {
+      if (sendOutline(own, outline, host)) return;
+      std::vector<bool> isTangled(sources_.size());
+      isTangled[source] = true;
+      known.merge(seenInCells(isTangled));
+    }
+    for (const PageBox& box : known[source]) outline.add(box);
+    outline.send(host, sources_[source].looks, sources_[source].id);
+  });
 }

@@ -69,8 +69,13 @@ class FillOrder {
   SeenBoxes seenInCells(const std::vector<bool>& ofSources);
   // The same of those with more than a few layers before them, when they are tangled.
   SeenBoxes seenInTangles(std::span<const Covered> covered, float few);
-  // Of sources that are known already these boxes are sent.
-  void sendSeen(std::span<const Covered> covered, const SeenBoxes& known, const ExportCallbacks& host) const;
+  // Calls visit(source, covered) with the covered fills of each source, which follow each other.
+  template <class Visit>
+  void forSources(std::span<const Covered> covered, Visit visit) const;
+  // False when they are too tangled for an outline.
+  bool sendOutline(std::span<const Covered> ofSource, SeenOutline& outline, const ExportCallbacks& host) const;
+  // Of sources that are known already these boxes are sent, and what the cells show of those without an outline.
+  void sendSeen(std::span<const Covered> covered, SeenBoxes known, const ExportCallbacks& host);
 
   std::vector<Source> sources_;
   std::vector<PageCells::Fill> fills_;  // of the layer

@@ -74,6 +74,7 @@ void forLoops(const BuiltRegion& region, Loop loop) {
 }  // namespace
 
 void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const Other> others) {
+  if (isTangled_) return;
   Polygon part = cutPolygon(flat(fill), [&](const Vec3f& p) { return p.x - box.low.x; });
   part = cutPolygon(part, [&](const Vec3f& p) { return box.high.x - p.x; });
   part = cutPolygon(part, [&](const Vec3f& p) { return p.y - box.low.y; });
@@ -105,8 +106,9 @@ void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const 
   RegionTessellator loops;
   for (const Polygon& polygon : hidden) addLoop(loops, polygon);
   loops.setPlane({});
-  forLoops(buildRegion(loops, {.unite = true, .solid = true, .triangles = false, .leftovers = false}),
-           [this](std::span<const Vec3f> loop, bool) { addSides(loop.first(loop.size() - 1)); });
+  const BuiltRegion united = buildRegion(loops, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
+  isTangled_ = united.isTangled;
+  forLoops(united, [this](std::span<const Vec3f> loop, bool) { addSides(loop.first(loop.size() - 1)); });
 }
 
 void SeenOutline::add(const PageBox& box) {
@@ -160,25 +162,28 @@ void SeenOutline::joinSides() {
   }
 }
 
-void SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id) {
-  const AtExit sent([this] { sides_.clear(), loops_.reset(); });
+bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id) {
+  const AtExit sent([this] { sides_.clear(), loops_.reset(), isTangled_ = false; });
+  if (isTangled_) return false;
   joinSides();
-  if (loops_.contours.empty()) return;
+  if (loops_.contours.empty()) return true;
   loops_.setPlane({});
+  const BuiltRegion seen = buildRegion(loops_, {.triangles = false, .leftovers = false});
+  if (seen.isTangled) return false;
   std::vector<uint8_t> ops;
   std::vector<Vec2f> points;
   bool isShown = false;
-  forLoops(buildRegion(loops_, {.triangles = false, .leftovers = false}),
-           [&](std::span<const Vec3f> loop, bool isOuter) {
-             const bool wide = isWide(loop);
-             if (isOuter) isShown = wide;
-             if (!isShown || !wide) return;
-             if (isOuter && !ops.empty()) ops.push_back('h');
-             for (size_t i = 0; i + 1 < loop.size(); ++i)
-               ops.push_back(i == 0 ? 'm' : 'l'), points.push_back({loop[i].x, loop[i].y});
-           });
-  if (ops.empty()) return;
+  forLoops(seen, [&](std::span<const Vec3f> loop, bool isOuter) {
+    const bool wide = isWide(loop);
+    if (isOuter) isShown = wide;
+    if (!isShown || !wide) return;
+    if (isOuter && !ops.empty()) ops.push_back('h');
+    for (size_t i = 0; i + 1 < loop.size(); ++i)
+      ops.push_back(i == 0 ? 'm' : 'l'), points.push_back({loop[i].x, loop[i].y});
+  });
+  if (ops.empty()) return true;
   ops.push_back('h');
   host.send(looks);
   host.polygons(int32_t(ops.size()), ops.data(), &points[0].x, id);
+  return true;
 }

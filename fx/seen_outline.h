@@ -21,8 +21,9 @@ class SeenOutline {
   void add(const PageFace& fill, const PageBox& box, std::span<const Other> others);
   // All of this box is seen.
   void add(const PageBox& box);
-  // Nothing when nothing is seen. Then it is empty, and keeps its memory.
-  void send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id);
+  // Nothing when nothing is seen. False when the others cross each other too often to tell: then nothing was sent.
+  // Then it is empty, and keeps its memory.
+  bool send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id);
 
  private:
   struct Side {
@@ -34,4 +35,5 @@ class SeenOutline {
 
   std::vector<Side> sides_;  // of loops: an odd number of them lies around what is seen
   RegionTessellator loops_;  // the same without the sides that two of them share
+  bool isTangled_ = false;   // what the others leave of a fill is not known
 };

@@ -74,7 +74,8 @@ class RegionBuilder {
     std::optional<std::vector<RegionLoop>> loops;
     for (int round = 0; round < 20 && !loops && edges_.resolve(); ++round)
       loops = findLoops(edges_.arrangement(), inside);
-    if (!loops) return {};
+    result_.isTangled = !loops;
+    if (!loops) return std::move(result_);
     result_.plane = contours.plane;
     for (const std::span<RegionLoop> region : inOrder(*loops)) emitRegion(region);
     if (options_.leftovers) emitLeftovers();
@@ -254,9 +255,12 @@ bool crossTooOften(const RegionTessellator& contours) {
 }
 
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options) {
-  if (contours.contours.empty() || !contours.fitPlane() || crossTooOften(contours)) return {};
+  BuiltRegion region;
+  if (contours.contours.empty() || !contours.fitPlane()) return region;
+  region.isTangled = crossTooOften(contours);
+  if (region.isTangled) return region;
   RegionBuilder builder(options);
-  BuiltRegion region = builder.run(contours, true);
+  region = builder.run(contours, true);
   // Curves that nearly touch everywhere may defy their separation; as lines they always come out.
   return builder.covered() ? region : RegionBuilder(options).run(contours, false);
 }

@@ -38,12 +38,13 @@ struct BuiltRegion {
   std::vector<uint32_t> triangles;  // three indices each, counter-clockwise
   std::vector<uint8_t> outline;     // a byte a triangle; bit k: the side from corner k to the next is part of a loop
   std::vector<OutlineChain> leftovers;
+  bool isTangled = false;  // the contours cross too often to tell what they enclose: then it is empty
 
   bool empty() const { return pieces.empty(); }
 };
 
-// Empty when the contours lie in no plane or enclose nothing; the tessellator then says which. Its contours stay. Those
-// that cross each other some 100,000 times enclose nothing either.
+// Empty when the contours lie in no plane or enclose nothing; the tessellator then says which. Its contours stay.
+// Those that cross each other some 100,000 times are tangled.
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options = {});
 
 // Whether a few of very many sides already tell that they do, seen along the normal of the contours' plane.

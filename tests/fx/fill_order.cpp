@@ -4,28 +4,51 @@
 
 #include "tests/support/exported_path.h"
 
-// Of its triangles, which are smaller than pixels, most are forgotten; then something behind it comes.
-TEST(FillOrder, SendsAFineMeshWhole) {
-  FillOrder fills;
-  const auto addSquare = [&](uint32_t colour, float x, float y, float size, float depth) {
-    FillOrder::Source source;
-    source.looks.fill = colour;
-    fills.add(source, {{{x, y, depth}, {x + size, y, depth}, {x + size, y + size, depth}, {x, y + size, depth}}});
-  };
-  for (float y = 0; y < 40; y += 0.25f)
-    for (float x = 0; x < 40; x += 0.25f) addSquare(1, x, y, 0.25f, 1);
-  const size_t all = fills.size();
-  fills.dropUnseen();
-  EXPECT_LT(fills.size(), all / 4);
-  addSquare(2, -10, -10, 60, 0);
+namespace {
 
+void addArea(FillOrder& fills, uint32_t colour, Vec2f low, Vec2f high, float depth) {
+  FillOrder::Source source;
+  source.looks.fill = colour;
+  fills.add(source, {{{low.x, low.y, depth}, {high.x, low.y, depth}, {high.x, high.y, depth}, {low.x, high.y, depth}}});
+}
+
+// What follows once more of this colour.
+double areaSentAgain(FillOrder& fills, uint32_t colour) {
   static double area;
-  area = 0;
+  static uint32_t wanted, current;
+  area = 0, wanted = colour;
   ExportCallbacks host;
+  host.symbology.function = [](uint32_t, uint32_t fill, int32_t, uint32_t, int32_t, int32_t) { current = fill; };
   host.polygons.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+    if (current != wanted) return;
     for (const std::vector<Vec2f>& loop : linesOfPath(count, ops, points))
       for (size_t i = 0; i < loop.size(); ++i) area += cross(loop[i], loop[(i + 1) % loop.size()]) / 2;
   };
   EXPECT_TRUE(fills.sendCovered(host).empty());
-  EXPECT_NEAR(area, 40 * 40, 100);
+  return area;
+}
+
+}  // namespace
+
+// Of its triangles, which are smaller than pixels, most are forgotten; then something behind it comes.
+TEST(FillOrder, SendsAFineMeshWhole) {
+  FillOrder fills;
+  for (float y = 0; y < 40; y += 0.25f)
+    for (float x = 0; x < 40; x += 0.25f) addArea(fills, 1, {x, y}, {x + 0.25f, y + 0.25f}, 1);
+  const size_t all = fills.size();
+  fills.dropUnseen();
+  EXPECT_LT(fills.size(), all / 4);
+  addArea(fills, 2, {-10, -10}, {50, 50}, 0);
+  EXPECT_NEAR(areaSentAgain(fills, 1), 40 * 40, 100);
+}
+
+// Its bars cross each other too often for the outline of what is seen between them.
+TEST(FillOrder, SendsWhatAGratingLeavesOfAPlate) {
+  FillOrder fills;
+  constexpr float size = 600, step = 4;
+  addArea(fills, 1, {0, 0}, {size, size}, 1);
+  for (float at = 0; at < size; at += step)
+    addArea(fills, 2, {at, 0}, {at + 2, size}, 2), addArea(fills, 2, {0, at}, {size, at + 2}, 3);
+  addArea(fills, 3, {0, 0}, {size, size}, 0);
+  EXPECT_NEAR(areaSentAgain(fills, 1), size * size / 4, size * size / 40);
 }
