@@ -11,6 +11,7 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/page_piece.h"
+#include "draw/paint_mode.h"
 #include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/projection.h"
@@ -37,7 +38,8 @@ static bool isSent(const RDDrawContext& context) { return context.fillsSent && i
 
 bool VectorSink::keepsLines() const {
   const RDRenderState& view = *context_->renderState;
-  return keepsFills() || (view.linesWait() && !view.view2d && !context_->exportState && view.exports.curves);
+  const bool inTurn = view.view2d && view.listAttributes & ListBit::WithoutDepth;
+  return keepsFills() || (view.linesWait() && !inTurn && !context_->exportState && view.exports.curves);
 }
 
 bool VectorSink::keepsFills() const {

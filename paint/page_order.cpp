@@ -31,7 +31,7 @@ bool paintsInTurn(const RDView& view) {
   return state.view2d && withoutDepth != view.currentList->sorted;
 }
 
-// Whether an element has more than texts that does so in wireframe display: glass, hatches or clear pictures.
+// Whether an element has more than texts that does so: glass, hatches or clear pictures.
 bool waits(RDDrawContext& context, const DisplayEntry& entry) {
   takeLooks(context, entry);
   const auto isClear = [&](Role role) {
@@ -208,7 +208,7 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
     return group.clipSet->fillSource ? ~uint64_t(0) : entriesInView(group, view.drawContext);
   };
   const bool inTurn = paintsInTurn(view), textsLast = !inTurn && !(state.viewAttributes & ViewBit::PlainText);
-  const bool waitsForOthers = state.view2d && state.wireframeDisplay && !inTurn;
+  const bool waitsForOthers = state.view2d && !inTurn && (state.wireframeDisplay || !inOrder);
   const auto turnOf = [&](DisplayEntry& entry, const RangeRecord& range) {
     Place place = inOrder ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
     if (state.highlightToOverlay && state.highlightSymbology && isHighlighted(entry)) place.layer = PageTurn::overAll;
@@ -257,6 +257,7 @@ void PageOrder::send(FunctionRef<bool()> goesOn) {
     {
       const Restore taker(amongGlass_, hasPanes ? &clearPictures : nullptr);
       if (i == lastTexts) settleFills();
+      if (turns_[i].isText && view_.renderState.view2d) view_.drawContext.fx->sendLines();  // which lie below it
       show(turns_[i]);
     }
     if (i + 1 == end) endLayer(std::exchange(clearPictures, {}));

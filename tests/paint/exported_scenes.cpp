@@ -596,6 +596,39 @@ TEST(ExportedScenes, IconsAndGlassInTheLayerOfLaterFills) {
   });
 }
 
+// But for lists that are painted in their order.
+TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
+  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
+  const double wire[] = {10, 60, 0, 230, 60, 0}, place[] = {90, 50, 0}, wide[] = {20, 0, 0}, tall[] = {0, 20, 0};
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
+  const double origin[3] = {};
+  rd_addGlyphToFont(78, 'I', origin, 4, bar, 1);
+  for (const uint32_t attributes : {0, 1, 0x200}) {
+    SCOPED_TRACE(attributes);
+    Drawing plan(240, 180);
+    rd_defineFrustum2d(plan.view, low, right, high, near);
+    rd_setDispListAttributes(plan.view, attributes);
+    constexpr uint32_t smoothText = 0x200;
+    rd_setViewAttributes(plan.view, rd_getViewAttributes(plan.view) & ~smoothText);
+    const auto area = [&](uint32_t colour, const Shape& shape) {
+      plan.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
+    };
+    if (attributes == 0) {
+      area(0x80FF0000, rectangle(2, 0, 130, 40, 170, 80));
+      plan.element(rd_defineMatSymb(0x0000C0, 0, 1, 0), [&](RDElement* e) {
+        const uint16_t code = 'I';
+        rd_addTextString(e, 78, 1, 0, &code, place, wide, tall, nullptr);
+      });
+    }
+    plan.element(rd_defineMatSymb(0x00A000, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, wire); });
+    area(0xFFFFFF, rectangle(2, 0, 60, 40, 80, 80));
+    area(0xC0FFFF, rectangle(2, 0, 30, 20, 200, 120));
+    area(0xFFC0C0, rectangle(2, 5, 180, 30, 220, 90));
+    plan.expectSameExport();
+  }
+}
+
 // What is painted late lies over what came after it.
 TEST(ExportedScenes, TextsGlassAndHighlightsInThePlaneOfOtherThings) {
   Drawing sheet(240, 180);
