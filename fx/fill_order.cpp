@@ -294,9 +294,11 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
   std::vector<Covered> covered;
   std::unordered_map<uint32_t, size_t> places;  // of fills in it
   std::map<uint32_t, std::vector<CellPlace>> ofPictures;
+  const auto covers = [&](uint32_t i, const Cell& cell) {
+    return i != none && i >= settled_ && cell.nearest != i && !looksLike(fills_[cell.nearest].source, fills_[i].source);
+  };
   const auto isCovered = [&](const Cell& cell) {
-    return cell.last != none && cell.last >= settled_ && cell.nearest != cell.last &&
-           !looksLike(fills_[cell.nearest].source, fills_[cell.last].source);
+    return covers(cell.last, cell) || (cell.sliver > cell.nearest && covers(cell.sliver, cell));
   };
   const auto isPath = [&](const Cell& cell) {
     return cell.nearest != none && !sources_[fills_[cell.nearest].source].picture;
@@ -335,9 +337,11 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
   };
   std::vector<bool> isNoted;
   for (PageCells::Tile& tile : page_.tiles) {
-    if (tile.fills.empty() || tile.fills.back() < settled_) continue;
+    const auto isOld = [&](const std::vector<uint32_t>& fills) { return fills.empty() || fills.back() < settled_; };
+    if (tile.fills.empty() || (isOld(tile.fills) && isOld(tile.thin))) continue;
     const auto isGround = [&](uint32_t i) { return looksLike(fills_[i].source, fills_[tile.fills[0]].source); };
-    if (std::all_of(tile.fills.rbegin(), tile.fills.rend(), isGround)) continue;
+    if (std::all_of(tile.fills.rbegin(), tile.fills.rend(), isGround) && std::ranges::all_of(tile.thin, isGround))
+      continue;
     const std::span<const Cell> cells = page_.cellsOf(tile, fills_);
     isNoted.assign(cells.size(), false);
     depths.assign(cells.size(), PageBox::endless);

@@ -100,9 +100,12 @@ void PageCells::place(std::span<const Fill> fills) {
 std::span<const PageCells::Cell> PageCells::cellsOf(Tile& tile, std::span<const Fill> fills) {
   // Those of a crowd take long to paint again.
   std::vector<Cell>& cells = tile.painted > 0 || tile.fills.size() > size_t(pitch) * pitch ? tile.cells : once_;
-  if (tile.painted == 0 || cells.empty()) cells.assign(size_t(pitch) * pitch, {}), tile.painted = 0;
-  for (const uint32_t i : newFills(tile, fills)) paint(tile, fills, i, cells);
-  tile.painted = tile.fills.size();
+  if (tile.painted == 0 || cells.empty()) cells.assign(size_t(pitch) * pitch, {}), tile.painted = tile.paintedThin = 0;
+  const std::span<const uint32_t> added = newFills(tile, fills);
+  for (const uint32_t i : added) paint(tile, fills, i, cells);
+  for (const uint32_t i : added) paintSliver(tile, fills, i, cells);
+  for (const uint32_t i : std::span(tile.thin).subspan(tile.paintedThin)) paintSliver(tile, fills, i, cells);
+  tile.painted = tile.fills.size(), tile.paintedThin = tile.thin.size();
   return cells;
 }
 
@@ -206,4 +209,36 @@ void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t wh
     }
     return true;
   });
+}
+
+// It lies along its longest side.
+void PageCells::paintSliver(const Tile& tile, std::span<const Fill> fills, uint32_t which,
+                            std::span<Cell> cells) const {
+  if (fills[which].isGlass()) return;
+  const PageFace face = inCells(tile, fills[which].face);
+  Vec3f from, way;
+  float longest = 0;
+  for (size_t i = 0; i < 3; ++i) {
+    const Vec3f edge = face.corners[(i + 1) % 3] - face.corners[i];
+    const float reach = std::max(std::abs(edge.x), std::abs(edge.y));
+    if (reach > longest) longest = reach, from = face.corners[i], way = edge;
+  }
+  const float twiceArea = cross(face.corners[1] - face.corners[0], face.corners[2] - face.corners[0]).z;
+  if (twiceArea == 0 || !(std::abs(twiceArea) < longest)) return;
+  const bool isFlat = std::abs(way.x) == longest;
+  const float start = isFlat ? from.x : from.y, length = isFlat ? way.x : way.y;
+  const auto cellOf = [](float at) { return int32_t(std::floor(std::clamp(at, -1.0f, float(pitch)))); };
+  const int32_t end = std::min(cellOf(std::max(start, start + length)) + 1, pitch);
+  for (int32_t i = std::max(cellOf(std::min(start, start + length)), 0); i < end; ++i) {
+    const Vec3f p = from + way * std::clamp((float(i) + 0.5f - start) / length, 0.0f, 1.0f);
+    const int32_t x = cellOf(p.x), y = cellOf(p.y);
+    if (x < 0 || y < 0 || x >= pitch || y >= pitch) continue;
+    Cell& cell = cells[size_t(y) * pitch + size_t(x)];
+    if (cell.nearest == none || cell.nearest >= which || fills[cell.nearest].source == fills[which].source) continue;
+    const PageFace front = inCells(tile, fills[cell.nearest].face);
+    const PixelFace pixels(front);
+    const auto [farthest, nearest] = depthsOf(front);
+    const float depth = std::clamp(pixels.depthAt(p.x, p.y), farthest, nearest);
+    if (p.z + pixels.rounding(depth) < depth) cell.sliver = which;
+  }
 }

@@ -28,6 +28,7 @@ class PageCells {
   struct Cell {
     float depth = -PageBox::endless;
     uint32_t nearest = none, last = none;
+    uint32_t sliver = none;  // the last narrow one behind the nearest, also where it lies beside the middle
   };
   // A part of the page whose cells stay in the caches.
   struct Tile {
@@ -36,6 +37,7 @@ class PageCells {
     std::vector<uint32_t> thin;   // that do so, but reach the middle of no cell
     std::vector<Cell> cells;      // with those around; as a rule none before it is asked for again
     size_t painted = 0;           // fills that they showed the last time
+    size_t paintedThin = 0;       // of the thin ones
     size_t crowd = 1024;          // more fills than that are worth a search for hidden ones
   };
   static size_t cellAt(int32_t column, int32_t row) { return size_t((row + rim) * pitch + column + rim); }
@@ -75,6 +77,8 @@ class PageCells {
   // Of the fills that a tile has not shown yet those that may change it, in their order.
   std::span<const uint32_t> newFills(const Tile& tile, std::span<const Fill> fills);
   void makeTiles(const PageBox& all);
+  // A narrow fill in the cells where it lies behind what is seen.
+  void paintSliver(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const;
 
   PageBox all_;             // around all fills
   Rect placed_;             // the tiles, counted from the corner of the page

@@ -52,3 +52,23 @@ TEST(FillOrder, SendsWhatAGratingLeavesOfAPlate) {
   addArea(fills, 3, {0, 0}, {size, size}, 0);
   EXPECT_NEAR(areaSentAgain(fills, 1), size * size / 4, size * size / 40);
 }
+
+// They reach the middle of no pixel, and yet show where they were sent after what hides them.
+TEST(FillOrder, CoversNarrowStripsBehindAHill) {
+  struct Strip {
+    Vec2f from, to, width;
+  };
+  for (const auto& [from, to, width] :
+       {Strip{{10, 30.2f}, {80, 30.2f}, {0, 0.6f}}, Strip{{30.2f, 80}, {30.2f, 10}, {0.6f, 0}},
+        Strip{{10, 20.3f}, {70, 80.3f}, {0, 0.4f}}})
+    for (const float depth : {0.0f, 2.0f}) {
+      FillOrder fills;
+      addArea(fills, 1, {0, 0}, {100, 100}, 1);
+      const auto corner = [&](Vec2f p) { return Vec3f{p.x, p.y, depth}; };
+      FillOrder::Source source;
+      source.looks.fill = 2;
+      fills.add(source, {{corner(from), corner(to), corner(to + width), corner(from + width)}});
+      const double area = areaSentAgain(fills, 1);
+      EXPECT_TRUE(depth < 1 ? area > 60 : area == 0) << from.x << ' ' << depth << ": " << area;
+    }
+}
