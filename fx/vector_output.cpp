@@ -8,6 +8,7 @@
 
 #include "base/clip_params.h"
 #include "base/restore.h"
+#include "displaylist/element.h"
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/page_piece.h"
@@ -50,6 +51,8 @@ bool VectorSink::keepsFills() const {
 
 // Areas of wide lines and characters come without the host's callbacks.
 bool VectorSink::coversLines() const {
+  // Flat ones of a plan have no lines of their layer behind them.
+  if (context_->renderState->view2d && context_->element && context_->element->is2d()) return false;
   const bool covers =
       isFace(context_->look.role) ? context_->renderState->exports.curves && keepsLines() : keepsFills();
   return covers && pieceOf(*context_) != Piece::Glass;
