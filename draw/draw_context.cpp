@@ -79,7 +79,7 @@ void RDDrawContext::setDrawSymbology() {
   outlineTexture = choice.outline, outlineMapping = choice.outlineMapping;
   materialTexture2 = choice.hiddenLine;
   if (choice.unlit) lightingAllowed = false;
-  fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & ViewBit::Fills);
+  fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & ViewBit::Fills || s.flags & symb::Blank);
 
   if (edgesOn) {  // the edge style takes what it leaves open from the symbology
     auto& edge = view.edge;

@@ -629,6 +629,19 @@ TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
   }
 }
 
+TEST(ExportedScenes, BlankAreasCoverLinesAlsoWithoutFills) {
+  Drawing plan(240, 180);
+  const double wire[] = {10, 60, 0, 230, 60, 0};
+  plan.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, wire); });
+  plan.element(rd_defineBlankMatSymb(0xFFFFFF),
+               [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 80, 40, 160, 80).data(), 1); });
+  plan.element(rd_defineMatSymb(0, 0xFF8000, 1, 0),
+               [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 20, 100, 60, 140).data(), 1); });
+  constexpr uint32_t fills = 1;
+  rd_setViewAttributes(plan.view, rd_getViewAttributes(plan.view) & ~fills);
+  plan.expectSameExport("plan", [&] { rd_viewWireframe(plan.view, 0, 0); });
+}
+
 // What is painted late lies over what came after it.
 TEST(ExportedScenes, TextsGlassAndHighlightsInThePlaneOfOtherThings) {
   Drawing sheet(240, 180);
