@@ -196,6 +196,7 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   // Vector output.
   bool vectorMode = false;
   bool fillsSent = false;  // as a picture: only the outlines and edges of the element follow
+  bool textSent = false;   // as a string, which the host draws itself
   uint32_t exportFlags = 0, exportState = 0, clipStateDepth = 0;
   ExportLooks looks;  // of what is drawn now
   struct {

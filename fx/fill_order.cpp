@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <unordered_map>
 #include <utility>
@@ -98,8 +99,7 @@ void FillOrder::settle() { glassSent_ = firstGlass(), settled_ = fills_.size(); 
 
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
   std::vector<CoveredPicture> pictures;
-  if (const std::vector<Covered> again = std::exchange(again_, {}); !again.empty())
-    sendSeen(again, seenInTangles(again, fewLayers), host);
+  if (!again_.empty()) sendAgain(std::exchange(again_, {}), host);
   if (std::exchange(inOrder_, true) || size() == 0) return pictures;
   const uint32_t first = fills_[settled_].source;
   if (sources_[first].piece == Piece::ClearPicture && first == fills_.back().source) {
@@ -119,8 +119,35 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     for (Covered& c : covered) c.followsCells = !foundAll || isFine(c);
     std::ranges::sort(covered, {}, &Covered::fill);
   }
-  pictures.empty() ? sendSeen(covered, seenInTangles(covered, fewLayers), host) : again_.swap(covered);
+  pictures.empty() ? sendAgain(std::move(covered), host) : again_.swap(covered);
   return pictures;
+}
+
+void FillOrder::sendAgain(std::vector<Covered> covered, const ExportCallbacks& host) {
+  SeenBoxes known = seenInTangles(covered, fewLayers);
+  addNarrow(covered, known);
+  sendSeen(covered, std::move(known), host);
+}
+
+// Around characters and wide lines the outlines of what follows would eat into them: they follow after it instead.
+void FillOrder::addNarrow(std::vector<Covered>& covered, const SeenBoxes& known) {
+  const auto isNarrow = [&](uint32_t i) {
+    return sources_[fills_[i].source].isNarrow && !known.contains(fills_[i].source);
+  };
+  std::map<uint32_t, PageBox> boxes;
+  const auto add = [&](uint32_t i, const PageBox& box) { boxes[i].add(box.low), boxes[i].add(box.high); };
+  for (const Covered& c : covered) {
+    if (isNarrow(c.fill)) add(c.fill, c.box);
+    if (isNarrow(c.fill) || known.contains(fills_[c.fill].source)) continue;
+    for (const uint32_t i : c.before)
+      if (isNarrow(i)) add(i, common(c.box, boxOf(fills_[i].face)));
+  }
+  std::vector<Covered> narrow;
+  for (const auto& [i, box] : boxes) narrow.push_back({i, box, {}});
+  if (narrow.empty() || !findBefore(narrow)) return;
+  std::erase_if(covered, [&](const Covered& c) { return isNarrow(c.fill); });
+  for (Covered& c : covered) std::erase_if(c.before, isNarrow);
+  std::ranges::move(narrow, std::back_inserter(covered));
 }
 
 // Hundreds of faces that reach through each other take too long to cut out: their outline follows the cells.
@@ -519,7 +546,7 @@ bool FillOrder::sendOutline(std::span<const Covered> ofSource, SeenOutline& outl
                             const ExportCallbacks& host) const {
   for (const Covered& covered : ofSource) addSeen(covered, outline);
   const Source& source = sources_[fills_[ofSource[0].fill].source];
-  return outline.send(host, source.looks, source.id);
+  return outline.send(host, source.looks, source.id, source.isNarrow);
 }
 
 void FillOrder::sendSeen(std::span<const Covered> covered, SeenBoxes known, const ExportCallbacks& host) {

@@ -24,6 +24,7 @@ class FillOrder {
     const ElementRecord* picture = nullptr;  // whose fills are one
     const ClipSetEntry* clipSet = nullptr;   // of the picture
     Piece piece = Piece::Solid;              // a line lies on what is in its plane, whichever comes first
+    bool isNarrow = false;                   // a character or a wide line
     bool operator==(const Source&) const = default;
   };
 
@@ -69,6 +70,8 @@ class FillOrder {
   SeenBoxes seenInCells(const std::vector<bool>& ofSources);
   // The same of those with more than a few layers before them, when they are tangled.
   SeenBoxes seenInTangles(std::span<const Covered> covered, float few);
+  void sendAgain(std::vector<Covered> covered, const ExportCallbacks& host);
+  void addNarrow(std::vector<Covered>& covered, const SeenBoxes& known);
   // Calls visit(source, covered) with the covered fills of each source, which follow each other.
   template <class Visit>
   void forSources(std::span<const Covered> covered, Visit visit) const;

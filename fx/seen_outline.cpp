@@ -57,10 +57,10 @@ bool isCovered(const Polygon& whole, std::span<const Polygon> covers, float leas
 }
 
 // Many viewers fill each pixel that an area touches.
-bool isWide(std::span<const Vec3f> loop) {
+bool isWide(std::span<const Vec3f> loop, float least) {
   float around = 0;
   for (size_t i = 1; i < loop.size(); ++i) around += length(loop[i] - loop[i - 1]);
-  return 2 * std::abs(areaOf(loop)) > 0.25f * around;
+  return 2 * std::abs(areaOf(loop)) > least * around;
 }
 
 // Calls loop(points, isOuter) with the corners of each, of which the last is the first again.
@@ -162,7 +162,7 @@ void SeenOutline::joinSides() {
   }
 }
 
-bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id) {
+bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id, bool areNarrow) {
   const AtExit sent([this] { sides_.clear(), loops_.reset(), isTangled_ = false; });
   if (isTangled_) return false;
   joinSides();
@@ -174,7 +174,7 @@ bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, in
   std::vector<Vec2f> points;
   bool isShown = false;
   forLoops(seen, [&](std::span<const Vec3f> loop, bool isOuter) {
-    const bool wide = isWide(loop);
+    const bool wide = isWide(loop, areNarrow ? 1 / 64.0f : 1 / 4.0f);
     if (isOuter) isShown = wide;
     if (!isShown || !wide) return;
     if (isOuter && !ops.empty()) ops.push_back('h');

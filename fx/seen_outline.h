@@ -22,8 +22,8 @@ class SeenOutline {
   // All of this box is seen.
   void add(const PageBox& box);
   // Nothing when nothing is seen. False when the others cross each other too often to tell: then nothing was sent.
-  // Then it is empty, and keeps its memory.
-  bool send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id);
+  // Then it is empty, and keeps its memory. Very narrow parts are left out, unless the fills are.
+  bool send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id, bool areNarrow = false);
 
  private:
   struct Side {

@@ -127,7 +127,8 @@ void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   fills_.enterLayer(context_->depthOffset);
   batch.order = &fills_;
   const bool isArea = piece == Piece::Line && !context_->renderState->linesWait();
-  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isArea ? Piece::Solid : piece};
+  batch.source = {looks,   int32_t(context_->entryGroup), nullptr,
+                  nullptr, isArea ? Piece::Solid : piece, piece == Piece::Line && !context_->textSent};
   if (isGlass && host.curves) batch.cover = &hidden_.glass;
   if ((piece == Piece::Picture || piece == Piece::ClearPicture) && host.raster)
     batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry;

@@ -5,7 +5,7 @@
 //    that lie over everything last.
 // 2. Solid pieces and pictures are sent in their turn. Where one has covered another that is in front, for they reach
 //    through each other, that one is sent once more, as far as it is seen: once for all, before the last texts, for
-//    these cover only a part of the pixels at their border.
+//    these cover only a part of the pixels at their border. Earlier ones that lie before it follow it once more.
 // 3. Then follow the lines of the layer, as far as nothing solid is in front of them, and the glass.
 // 4. A picture that one sees through comes after all that shows through it. In a layer with glass it waits for that.
 #pragma once

@@ -422,7 +422,49 @@ TEST(ExportedScenes, AllOfTheGroundComesBeforeWhatLiesOnIt) {
   };
   EXPECT_EQ(send(), "ground buried ground label ");
   area(sign, 0, rectangle(2, 20, 33.4, 30, 50.4, 50));  // before a part of the label
-  EXPECT_EQ(send(), "ground buried label sign ground label sign ");
+  EXPECT_EQ(send(), "ground buried label sign ground sign label ");
+}
+
+// Half of the wall follows once more, for the floor that comes after it reaches through it. Cut around a letter its
+// outline would eat into that; but what the host draws itself it gets only once.
+TEST(ExportedScenes, LettersFollowWhatComesOnceMoreBehindThem) {
+  Drawing room(120, 90);
+  constexpr uint32_t wall = 0xC0C0C0, floor = 0x0000FF, sign = 0xFF0000;
+  const auto area = [&](uint32_t colour, const Shape& shape) {
+    room.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
+  };
+  const double origin[2] = {}, places[] = {24, 40, 20, 45, 40, 20}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 1, 0, 0, {}}, {0.3, 0, 0, 1, 0, 0, {}}, {0.3, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const uint16_t codes[] = {'I', 'I'};
+  rd_addGlyphToFont(1, codes[0], origin, 4, bar, 1);
+  room.element(rd_defineMatSymb(0, 0, 1, 0),
+               [&](RDElement* e) { rd_addTextString(e, 1, 2, 0, codes, places, x, y, nullptr); });
+  area(wall, rectangle(2, 0, 10, 10, 110, 80));
+  area(floor, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
+  area(sign, rectangle(2, 30, 48, 55, 118, 80));  // before a letter, so that these are none of the last texts
+  const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(room.view, eye, ahead, up, -60, 60, -45, 45, 1, 200, 1, 0);
+  rd_viewSmooth(room.view, 0, 4 | 8 | 32);
+  rd_assignPlot(room.view, 120, 90, 0, 0, 0, 0, 0, 0, 1, 120, 90, nullptr);
+  static std::string sent;  // with the number of loops
+  static uint32_t fill;
+  const auto send = [&](RDExportText text) {
+    sent.clear();
+    rd_paintExportPlot2(
+        room.view, 0, nullptr, nullptr, [](uint32_t, uint32_t f, int32_t, uint32_t, int32_t, int32_t) { fill = f; },
+        nullptr,
+        [](int32_t count, const uint8_t* ops, const float*, int32_t) {
+          sent += fill == wall ? "wall " : fill == floor ? "floor " : fill == sign ? "sign " : "letter ";
+          sent += std::to_string(std::count(ops, ops + count, 'm')) + ' ';
+        },
+        nullptr, nullptr, text, nullptr, nullptr);
+    return sent;
+  };
+  EXPECT_EQ(send(nullptr), "wall 1 floor 1 letter 2 sign 1 wall 1 letter 2 ");
+  EXPECT_EQ(send([](int32_t, const uint16_t*, int32_t, const uint16_t*, const float*, const float*, const float*,
+                    const uint8_t*, int32_t) { return 0; }),
+            "wall 1 floor 1 sign 1 wall 2 ");
 }
 
 // Viewers with smooth borders show what lies in a part of a pixel.

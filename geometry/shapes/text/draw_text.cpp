@@ -203,7 +203,10 @@ bool exported(RDDrawContext& context, const Text& text) {
 
 void Text::draw(RDDrawContext& context) {
   if (context.passNow(context.pass.text) < 1) return;
-  if (context.vectorMode && exported(context, *this)) return noteSentArea(context, [&] { draw(context); });
+  if (context.vectorMode && exported(context, *this)) {
+    const Restore sent(context.textSent, true);
+    return noteSentArea(context, [&] { draw(context); });
+  }
   const Restore line(context.pass.line, context.pass.text);
   const Restore outline(context.pass.outline, 0);
   const Placement element = context.placement;
