@@ -741,3 +741,19 @@ TEST(ExportedScenes, HatchesHaveTheirOutlineWhereTheWindowShowsOne) {
     plan.expectSameExport("plan", [&] { rd_viewWireframe(plan.view, 0, 0); });
   }
 }
+
+TEST(ExportedScenes, PicturesThatAreHighlightedOverEverything) {
+  Drawing plan(240, 180);
+  const std::vector<uint8_t> texels(8 * 8 * 3, 128);
+  rd_defineTexture(1, nullptr, 8, 8, 0, 2, texels.data());
+  const double corners[] = {40, 140, -5, 200, 140, -5, 40, 40, -5, 200, 40, -5};
+  const uint32_t texture = 1;
+  RDElement* const picture = plan.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0),
+                                          [&](RDElement* e) { rd_addMosaic(e, 1, 1, &texture, corners); });
+  plan.element(rd_defineMatSymb(0, 0xFF8040, 1, 0),
+               [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 20, 20, 120, 160).data(), 1); });
+  const float green[] = {0, 1, 0};
+  rd_setHighlightMode(plan.view, 0, 2, green, green);
+  rd_highlightElement(picture, 1);
+  plan.expectSameExport("highlight", [&] { rd_viewSmooth(plan.view, 0, 12); });
+}
