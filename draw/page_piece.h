@@ -3,6 +3,7 @@
 #pragma once
 
 #include "draw/draw_context.h"
+#include "resources/symbology.h"
 #include "resources/texture.h"
 
 enum class Piece : uint8_t {
@@ -21,9 +22,15 @@ inline bool isClearTexture(const RDDrawContext& context) {
   return texture->alphaMode != 0;
 }
 
+// Whether lines are pictures. The host draws those with a width in pixels itself. Beside textured fills none are.
+inline bool paintsLines(const RDDrawContext& context) {
+  return context.lineTexture && !context.fillTexture && context.symbology->flags & symb::WorldWidth;
+}
+
 // With `painted` the host has pictures of what has images and textures.
 inline Piece pieceOf(const RDDrawContext& context, const Look& look, bool painted) {
   const bool isImage = look.role >= Role::Mosaic && look.role <= Role::Icon;
+  if (painted && look.role == Role::Stroke && paintsLines(context)) return Piece::ClearPicture;
   if (!isFace(look.role)) return look.transparent ? Piece::Glass : Piece::Line;
   if (!painted || !(isImage || context.fillTexture)) return look.transparent ? Piece::Glass : Piece::Solid;
   return isImage || look.transparent || isClearTexture(context) ? Piece::ClearPicture : Piece::Picture;

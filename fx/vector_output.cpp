@@ -35,7 +35,9 @@ static bool isSeenEdgeOn(const RDRenderState& view, std::span<const Vec3f> corne
 }
 
 // Whether the host has these faces already.
-static bool isSent(const RDDrawContext& context) { return context.fillsSent && isFace(context.look.role); }
+static bool isSent(const RDDrawContext& context) {
+  return context.fillsSent && (isFace(context.look.role) || pieceOf(context) == Piece::ClearPicture);
+}
 
 bool VectorSink::keepsLines() const {
   const RDRenderState& view = *context_->renderState;
@@ -61,7 +63,8 @@ bool VectorSink::coversLines() const {
 FaceCover& VectorSink::coverOfLines() {
   hidden_.enterLayer(context_->depthOffset);
   if (pieceOf(*context_) != Piece::ClearPicture) return hidden_.faces;
-  hidden_.isLeaky = context_->look.transparent || isClearTexture(*context_);
+  const TextureRecord* const ofLine = isFace(context_->look.role) ? nullptr : context_->lineTexture;
+  hidden_.isLeaky = context_->look.transparent || isClearTexture(*context_) || (ofLine && ofLine->alphaMode);
   return hidden_.picture;
 }
 

@@ -5,6 +5,7 @@
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
+#include "draw/page_piece.h"
 #include "draw/project.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
@@ -182,9 +183,8 @@ bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
   return geometry.isFilled() || isSolid(geometry);
 }
 
-// The host draws lines with a width in pixels itself. Beside textured fills only these are pictures.
 static bool isTexturedLine(const RDDrawContext& context, RDGeom& geometry, GeomCode code) {
-  if (!context.lineTexture || context.fillTexture || !(context.symbology->flags & symb::WorldWidth)) return false;
+  if (!paintsLines(context)) return false;
   if (code == GeomCode::Wire || code == GeomCode::Spline || code == GeomCode::ArcEllipse) return true;
   const bool area = code == GeomCode::Shape || code == GeomCode::FullEllipse || code == GeomCode::ComplexShape;
   return area && context.renderState->wireframeDisplay && !geometry.isFilled();

@@ -290,16 +290,16 @@ void PageOrder::deliver(const PageTurn& turn) {
 bool PageOrder::sendPictures(DisplayEntry& entry) {
   RDDrawContext& context = view_.drawContext;
   if (!view_.renderState.exports.raster) return false;
-  bool pictures = false, paths = false, fills = false, images = false, lines = false;
+  bool paths = false, fills = false, images = false, lines = false;
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     const bool fill = isTexturedFill(context, *geometry), image = isImage(*geometry);
     const bool line = !fill && !image && isPicture(context, *geometry);
-    (fill || image || line ? pictures : paths) = true;
+    paths |= !fill && !image && !line;
     fills |= fill, images |= image, lines |= line;
   }
-  if (!pictures) return false;
-  const Piece piece = images ? Piece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
-  const bool isClear = piece == Piece::ClearPicture, hidesLines = !lines && piece == Piece::Picture;
+  if (!fills && !images && !lines) return false;
+  const Piece piece = images || lines ? Piece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
+  const bool isClear = piece == Piece::ClearPicture, hidesLines = piece == Piece::Picture;
   const bool keepsFills = context.fx->keepsFills();
   const auto send = [&](const CoveredPicture* seenPart) {
     paintPictures(view_, entry, hidesLines || keepsFills, seenPart, [&] { draw_(entry, Part::Pictures); });
@@ -313,12 +313,12 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
     send(covered_);
     return true;
   }
-  if (amongGlass_ && keepsFills && !lines && isClear) {
+  if (amongGlass_ && keepsFills && isClear) {
     amongGlass_->push_back(turn_);
     return true;
   }
-  if (keepsFills && !hidesLines) sendCoveredPictures(), lines ? context.fx->sendLines() : context.fx->beginPicture();
-  if (keepsFills && !lines && isClear) {
+  if (keepsFills && !hidesLines) sendCoveredPictures(), context.fx->beginPicture();
+  if (keepsFills && isClear) {
     sendOutlines();
     const std::vector<CoveredPicture> seen = context.fx->sendCoveredFills();
     send(seen.empty() ? nullptr : &seen[0]);

@@ -72,7 +72,7 @@ bool isPicture(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry);
 inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
   if (part == Part::Texts) return isText(geometry);
-  if (part == Part::Outlines) return isTexturedFill(context, geometry) || isImage(geometry);
+  if (part == Part::Outlines) return isPicture(context, geometry);
   return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
 }
 

@@ -25,7 +25,9 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
       isSoft_(style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) {
   if (context.vectorMode) {
     context.use(Role::Stroke), outline_.emplace(context);
-    if (pieceOf(context) == Piece::Glass && context.fx->keepsFills()) paths_ = false;  // waits for what shows through
+    const Piece piece = pieceOf(context);
+    const bool waits = piece == Piece::Glass && context.fx->keepsFills();  // for what shows through
+    if (waits || piece == Piece::ClearPicture) paths_ = false;
   }
   context.fx->setLineState(true);
   context.fx->setNormalsOut(true);  // they look to the eye, wherever the line lies

@@ -684,6 +684,31 @@ TEST(ExportedScenes, BlankAreasCoverLinesAlsoWithoutFills) {
   plan.expectSameExport("plan", [&] { rd_viewWireframe(plan.view, 0, 0); });
 }
 
+TEST(ExportedScenes, AStripedWireRunsIntoADeviceAndOverItsPlate) {
+  std::vector<uint8_t> stripes;
+  for (int i = 0; i < 16; ++i) stripes.insert(stripes.end(), {uint8_t(i < 8 ? 255 : 0), 200, 0});
+  rd_defineTexture(1, nullptr, 16, 1, 0, 2, stripes.data()), rd_setLineTexture(1, 1);
+  const double eye[] = {-300, -500, 400}, ahead[] = {3, 5, -4}, up[] = {0, 0, 1};
+  const double wires[][6] = {{-80, 0, 30, 100, 0, 30}, {-60, -45, 0, 60, -45, 0}};
+  for (const bool wiresFirst : {true, false}) {
+    SCOPED_TRACE(wiresFirst);
+    Drawing panel(240, 180);
+    rd_defineCamera(panel.view, eye, ahead, up, -120, 120, -90, 90, 100, 1000, 500, 0);
+    const auto addWires = [&] {
+      for (const auto& wire : wires)
+        panel.element(rd_defineFullMatSymb(0, 0, 0, 0, 8, 8, 1, nullptr, 1, 0),
+                      [&](RDElement* e) { rd_addLineStrip(e, 2, wire); });
+    };
+    if (wiresFirst) addWires();
+    panel.slab(0x808080, rectangle(2, 0, -30, -30, 30, 30), 2, 60);
+    panel.element(rd_defineMatSymb(0, 0xFFC0C0, 1, 0),
+                  [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, -80, -60, 80, 60).data(), 1); });
+    if (!wiresFirst) addWires();
+    panel.expectSameExport("panel", [&] { rd_viewSmooth(panel.view, 0, 4 | 32); });
+    panel.expectSameExport("edges", [&] { rd_viewSmooth(panel.view, 0, 5 | 32); });
+  }
+}
+
 // What is painted late lies over what came after it.
 TEST(ExportedScenes, TextsGlassAndHighlightsInThePlaneOfOtherThings) {
   Drawing sheet(240, 180);
