@@ -28,8 +28,8 @@ RD_API void rd_deleteView(RDView* view);
    destroyed still paints, for rd_readPixels. */
 RD_API int32_t rd_assignDC(RDView* view, RDDC dc, const double* size, const double* origin, const double* extent,
                            const float* background);
-/* Binds the view to a page that goes into a device context, at most `device` pixels at a time. The line scale stays
-   until rd_setRasterLineScale. */
+/* Binds the view to a page that goes into a device context, at most `device` pixels at a time. Lines are as
+   wide there as in a window. The line scale stays until rd_setRasterLineScale. */
 RD_API int32_t rd_assignPlotDC(RDView* view, RDDC dc, int32_t plot_width, int32_t plot_height, int32_t device_width,
                                int32_t device_height, double line_scale, const float* background);
 /* A page without a device context, which rd_readPixels reads. The view is `extent_width` pixels wide around the centre,
@@ -247,8 +247,9 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
 /* A path: op codes with their points (x and y for each, y up from the bottom of the page) and the id of the element.
    "m" moves and "l" draws a line to one point, "c" draws a cubic curve with three, "h" closes and takes none. The count
    is that of the op codes. A path can hold many lines or polygons. Fill once for each "h", by the even-odd rule: all
-   since the last "h" is one polygon with its holes. In one fill they would cut holes into each other. Many viewers show
-   hairlines between polygons that touch: draw their outlines too, 0.3 pixel wide in the colour of the fill.
+   since the last "h" is one polygon with its holes, which close by themselves. In one fill they would cut holes into
+   each other. Many viewers show hairlines between polygons that touch: draw their outlines too, 0.3 pixel wide in the
+   colour of the fill. A line of one "l" that leads nowhere is a dot.
    Lines with a width in pixels come as their middle, in curves: width, style and caps are the host's work. Those with a
    width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within the clips
    before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left border is at 20: move paths
