@@ -37,6 +37,6 @@ void setDepthState(RDDrawContext& context, bool inScene, bool depthTested) {
 
 void applyDepthOffset(RDDrawContext& context) {
   if (!context.glib) return;
-  const int32_t step = std::clamp(context.depthOffset, 3 - RDGlib::mostLayers, RDGlib::mostLayers - 1);
+  const int32_t step = std::clamp(context.depthOffset, 2 - RDGlib::mostLayers, RDGlib::mostLayers - 1);
   context.glib->setLayer(step < 0 ? step - 1 : step > 0 ? step + 1 : 0);
 }

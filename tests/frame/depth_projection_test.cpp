@@ -44,7 +44,8 @@ TEST(Depth, PlacesDrawingInLayers) {
   EXPECT_EQ(state(true, true), "depthTestNormal\nsetLayer 0\n");
   EXPECT_TRUE(c.context.ignoreDepthOffset);
 
-  for (const auto& [step, layer] : {std::pair{0, "0"}, {1, "2"}, {-1, "-2"}, {255, "256"}, {-255, "-256"}}) {
+  for (const auto& [step, layer] :
+       {std::pair{0, "0"}, {1, "2"}, {-1, "-2"}, {255, "256"}, {-255, "-256"}, {INT32_MAX, "257"}}) {
     c.context.depthOffset = step;
     EXPECT_EQ(c.calls([&] { applyDepthOffset(c.context); }), std::string("setLayer ") + layer + "\n");
   }
