@@ -98,8 +98,9 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
     for (size_t i = 0; i + 1 < set_.count; ++i) segment(i, i + 1, i ? run | LateLines::GoesOn : run);
     return;
   }
-  constexpr uint32_t joins = LineFlag::JoinStart | LineFlag::JoinEnd;
-  if ((flags & joins) == joins) run |= LateLines::Closed;
+  constexpr uint32_t both = LineFlag::JoinStart | LineFlag::JoinEnd;
+  const uint32_t joins = flags & both;
+  if (joins == both) run |= LateLines::Closed;
   stripEnds_.clear();
   if (isWide()) {
     thinWideStrip(), findStripEnds();
@@ -109,8 +110,12 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
     if (!onRaster)
       for (Vec3f& p : stripPlaces_) p = projection_.divide(p);
   }
-  if (std::all_of(stripPlaces_.begin(), stripPlaces_.end(), [](const Vec3f& p) { return isFinite(p); }))
-    late_.add(stripPlaces_, nullptr, look, hidden, run, stripEnds_);
+  if (joins & LineFlag::JoinStart) begun_.reset();
+  if (!std::all_of(stripPlaces_.begin(), stripPlaces_.end(), [](const Vec3f& p) { return isFinite(p); })) return;
+  // Of an outline that a clip has cut the last piece joins the first one.
+  const bool ends = joins == LineFlag::JoinEnd && begun_;
+  late_.add(stripPlaces_, nullptr, look, hidden, run, stripEnds_, ends ? &*begun_ : nullptr);
+  if (joins == LineFlag::JoinStart && isWide()) begun_ = stripPlaces_[1];
 }
 
 // Its middle waits as a strip. Between segments that do not meet it takes a step that is asked at its end alone.
@@ -414,13 +419,14 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
     return;
   }
   const bool closed = line.kind & LateLines::Closed;
+  const Vec3f* const next = late_.nextOf(line);
   wideLine_.reset(strip);
-  if (strip && at.size() > 2 && wideLine_.addStrip(at, closed)) return;
+  if (strip && at.size() > 2 && (closed || !next) && wideLine_.addStrip(at, closed)) return;
   if (closed) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
   for (size_t i = 0; i + 1 < at.size(); ++i) {
-    const bool joins = strip && (i + 2 < at.size() || closed);
-    const Corner next = corner(!joins ? i + 1 : i + 2 < at.size() ? i + 2 : 1);
-    wideLine_.addSegment(corner(i), corner(i + 1), joins ? &next : nullptr);
+    const bool isLast = i + 2 == at.size(), joins = strip && (!isLast || next);
+    const Corner after = !joins ? Corner() : isLast ? cornerOf(*next, nullptr) : corner(i + 2);
+    wideLine_.addSegment(corner(i), corner(i + 1), joins ? &after : nullptr);
   }
 }
 
@@ -441,6 +447,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
   const bool meets = !closed || (!parts.empty() && parts.front().place == place && parts.back().place == place);
   const bool anchored = draw_.state.useScaledPattern;
   const size_t segments = at.size() - 1;
+  const Vec3f* const way = late_.nextOf(line);
   const bool far = LineParts::isFar(at);
   for (size_t i = 0; i < segments; ++i) {
     segmentParts_.clear();
@@ -454,10 +461,10 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
     }
     const Corner a = corner(i), b = corner(i + 1);
     if (isWide()) {
-      const bool joins = strip && (i + 1 < segments || closed);
-      const Corner next = corner(!joins ? i + 1 : i + 1 < segments ? i + 2 : 1);
+      const bool isLast = i + 1 == segments, joins = strip && (!isLast || way);
+      const Corner next = !joins ? Corner() : isLast ? cornerOf(*way, nullptr) : corner(i + 2);
       float nextShows = 1;
-      if (joins && !segmentParts_.empty() && segmentParts_.back().joinsEnd) {
+      if (joins && (!isLast || closed) && !segmentParts_.empty() && segmentParts_.back().joinsEnd) {
         const LineParts::Part& on = i + 1 < segments ? parts[0] : all[0];
         if (on.to.segment == (i + 1) % segments) nextShows = on.to.share;
       }

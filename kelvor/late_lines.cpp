@@ -19,13 +19,14 @@ uint32_t LateLines::use(const LineLook& look) {
 }
 
 void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
-                    std::span<const Ends> ends) {
+                    std::span<const Ends> ends, const Vec3f* next) {
   if (at.size() < 2) return;
-  kind |= uint8_t((colours ? Coloured : 0) | (ends.empty() ? 0 : Turns));
+  kind |= uint8_t((colours ? Coloured : 0) | (ends.empty() ? 0 : Turns) | (next ? Joined : 0));
   const auto first = uint32_t(places.size());
   places.insert(places.end(), at.begin(), at.end());
   if (colours) places.insert(places.end(), colours, colours + at.size());
   for (const Ends& e : ends) places.insert(places.end(), {e.from, e.to});
+  if (next) places.push_back(*next);
   lines.push_back({first, uint32_t(at.size()), look, hidden, kind});
 }
 

@@ -38,6 +38,7 @@ class LateLines {
     Coloured = 16,  // a colour for each place
     Turns = 32,     // towards the eye or away within a pixel: the ends of each segment in space
     Stroke = 64,    // the middle of one of `strokes`, which is painted in its place
+    Joined = 128,   // it ends where a line began that leads to the place behind all of its own
   };
   struct Ends {
     Vec3f from, to;
@@ -76,9 +77,9 @@ class LateLines {
   }
   // The number of a look, for lines that are added.
   uint32_t use(const LineLook& look);
-  // `colours` may be null. Lines without colours may have `ends`, one for each segment.
+  // `colours` may be null. Lines without colours may have `ends`, one for each segment. `next`: what the end joins.
   void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
-           std::span<const Ends> ends = {});
+           std::span<const Ends> ends = {}, const Vec3f* next = nullptr);
   // Gets those of others, as far as their depths count: not what strokes cover.
   void take(LateLines& others);
   void gather(const Line& l, LineDepths& depths, float layer = 0) const;
@@ -91,6 +92,11 @@ class LateLines {
   Ends endsOf(const Line& l, size_t segment) const {
     const Vec3f* const at = places.data() + l.first + (l.kind & Turns ? l.count + 2 * segment : segment);
     return {at[0], at[1]};
+  }
+  // Where the way goes on from the end, or null.
+  const Vec3f* nextOf(const Line& l) const {
+    const size_t behind = l.count + (l.kind & Coloured ? l.count : 0) + (l.kind & Turns ? 2 * (l.count - 1) : 0);
+    return l.kind & Closed ? &places[l.first + 1] : l.kind & Joined ? &places[l.first + behind] : nullptr;
   }
   const Vec3f* coloursOf(const Line& l) const {
     return l.kind & Coloured ? places.data() + l.first + l.count : nullptr;

@@ -345,7 +345,8 @@ class RDKelvor : public PassState {
   std::vector<size_t> wideStrip_;   // vertices
   std::vector<Vec3f> stripPlaces_;  // theirs on the raster
   std::vector<kelvor::LateLines::Ends> stripEnds_;
-  WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
+  WideSegment closing_;         // the first segment of a closed outline, kept for its last piece
+  std::optional<Vec3f> begun_;  // the same of an outline that waits: where that segment leads
   kelvor::LateLines late_;
   kelvor::LateLines painted_;  // those that waited before, for the edges of glass
   struct {

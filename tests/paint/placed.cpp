@@ -135,6 +135,22 @@ TEST(Placed, NothingChangesBesideASection) {
   }
 }
 
+TEST(Placed, WideBordersMeetWhereTheyBeginThoughASectionCutsThem) {
+  Picture seen[2];
+  for (const bool cut : {false, true}) {
+    Scene scene(100, 100);
+    rd_viewSmooth(scene.view, 0, 4 | 8 | 1);
+    const Definition section{{{-1, 0, 0, cut ? -70.0 : -200.0}}};
+    rd_defineTransClip(scene.view, 1, 0, nullptr, 0, section.host()), rd_pushTransClip(scene.view, 1);
+    scene.element(rd_defineMatSymb(blue, red, 12, 0), addSquare);
+    seen[cut] = scene.paint();
+  }
+  size_t changed = 0;
+  for (size_t i = 0; i < seen[0].pixels.size(); ++i) changed += i % 100 < 60 && seen[0].differsAt(i, seen[1], 3);
+  EXPECT_EQ(changed, 0u);
+  EXPECT_GT(seen[0].differences(seen[1], 16), 100u);
+}
+
 TEST(Placed, ASectionLeavesTheLightOnRoundSolids) {
   const double low[] = {100, 100, -60}, ahead[] = {0.8, 0.3, 0.4}, turn = 2 * M_PI;
   const float bright[] = {1, 1, 1};
