@@ -18,6 +18,7 @@ struct Ring {
   size_t segments = 0;  // 0: a single point
   double sweep = FullTurn;
 
+  bool isPoint() const { return !segments || (a == Vec3f() && b == Vec3f()); }
   size_t pointCount() const { return segments + 1; }  // the last one of a full turn repeats the first
 };
 

@@ -78,7 +78,7 @@ void RingMesh::build(const RingStack& stack) {
     const Ring &ring = last ? stack.rings.back() : stack.rings.front(),
                &next = last ? stack.rings[stack.rings.size() - 2] : stack.rings[1];
     if (stack.caps[last] && !stack.closed) buildCap(last, ring, next.centre);
-    closed_ &= stack.closed || caps_[last].faces.indices || ring.segments == 0;
+    closed_ &= stack.closed || caps_[last].faces.indices || ring.isPoint();
   }
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <utility>
+#include <vector>
 
 #include "base/clip_params.h"
 #include "display/display_context.h"
@@ -113,7 +114,35 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
   display.drawPatternedEdges(drawWhole);
 }
 
+// Where faces narrow, their halves have the texture aslant. So many rows of them keep that within half a pixel.
+size_t SolidPass::rowsOf(const ConeSet& cone) const {
+  constexpr double most = 32;
+  const float first = length(cone.rings[0].a), last = length(cone.rings[1].a), larger = std::max(first, last);
+  if (!textured || context_.vectorMode || !(larger > 0)) return 1;
+  // A ring has the fewer segments for a pixel the larger it is.
+  const size_t segments = std::max(cone.rings[0].segments, cone.rings[1].segments);
+  const double narrows = double(segments) / std::numbers::pi * double(std::fabs(first - last) / larger);
+  return size_t(std::clamp(std::ceil(narrows), 1.0, most));
+}
+
+void SolidPass::drawInRows(const ConeSet& cone, size_t rows) const {
+  std::vector<Ring> rings(rows + 1, cone.rings[0]), normals;
+  const Ring &first = cone.rings[0], &last = cone.rings[1];
+  const size_t segments = std::max(first.segments, last.segments);
+  for (size_t i = 0; i <= rows; ++i) {
+    const float t = float(i) / float(rows), rest = 1 - t;
+    rings[i] = {first.centre * rest + last.centre * t, first.a * rest + last.a * t, first.b * rest + last.b * t,
+                segments};
+  }
+  RingStack stack;
+  static_cast<RingSurface&>(stack) = cone;
+  if (cone.normals) normals.assign(rows + 1, *cone.normals), stack.normals = normals.data();
+  stack.rings = rings, stack.v = cone.v[0], stack.vStep = (cone.v[1] - cone.v[0]) / float(rows);
+  draw(stack);
+}
+
 void SolidPass::draw(ConeSet cone) const {
+  if (const size_t rows = rowsOf(cone); rows > 1) return drawInRows(cone, rows);
   prepare(cone);
   if (!shaped) cone.normals = nullptr;
   // Its silhouettes run straight from one ring to the other, so both have their points at the same angles. Within a

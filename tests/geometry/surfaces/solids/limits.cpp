@@ -61,6 +61,28 @@ TEST(Limits, TexturesRunTheSameWayOnBothSides) {
       }
 }
 
+// Halves of long faces would have it aslant.
+TEST(Limits, TexturesRunStraightUpACone) {
+  constexpr double size = 200, pixels = 90;
+  for (const double tip : {0.0, 0.2, 0.6})
+    for (const bool clipped : {false, true}) {
+      MappedScene scene(size, size);
+      scene.look({0, 0, 0.8}, {0, -1, 0}, size / pixels);
+      const Definition section{{{-1, 0, 0, -0.95}}};
+      if (clipped) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, section.host()), rd_pushTransClip(scene.view, 1);
+      const double end[] = {0, 0, 1.6};
+      scene.element(scene.symbology(scene.material({})), [&](RDElement* e) { rd_addCone(e, x, y, o, end, 1, tip, 0); });
+      const Picture seen = scene.paint();
+      for (double turns = 0.65; turns < 0.85; turns += 0.013)
+        for (double up = 0.1; up < 0.85; up += 0.05) {
+          const Vec3d at = around(turns, 1 + (tip - 1) * up, 1.6 * up);
+          const auto column = size_t(size / 2 + at.x * pixels), row = size_t(size / 2 - (at.z - 0.8) * pixels);
+          const int red = int(seen.pixels[row * size_t(size) + column] >> 16 & 255);
+          EXPECT_NEAR(red, 255 * turns, 3) << tip << clipped << " at " << turns << ", " << up;
+        }
+    }
+}
+
 // A pole is a point like any other.
 TEST(Limits, PolesHaveNoLines) {
   const Vec3d side{0.8, 0, 0.6}, axis{-0.6, 0, 0.8};
