@@ -34,11 +34,7 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
 
 namespace {
 
-bool bothBlend(const RDDrawContext& context) {
-  return lookOf(context, Role::Area).transparent && lookOf(context, Role::Stroke).transparent;
-}
-
-// Two that are transparent do not lie over each other: the outline marks its pixels, and the fill leaves them out.
+// What glass lets through is found once in a pixel: the outline marks its pixels, and the fill leaves them out.
 void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
   RDGlib& glib = *context.glib;
   constexpr int mark = StencilBit::Edges;
@@ -94,15 +90,14 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   const bool paints = context.glib && !context.vectorMode && !context.locate.mode;
   if (both && paints && !view.linesWait()) {
     const auto fill = [&] { area(false, true); };
-    const bool inOrder =
-        context.passKind == PassKind::Overlay || (context.passKind == PassKind::Soft && context.sortDeferred);
-    if (context.passKind == PassKind::None && !inOrder && !facesTheEye(context, normal)) {
+    const uint32_t kind = context.passKind;
+    const bool atOnce = kind == PassKind::None || kind == PassKind::Soft || kind == PassKind::Overlay;
+    if (atOnce && !facesTheEye(context, normal)) {
       drawOver(context, outline, fill);
       if (cutEdges) area(true, false);
       return;
     }
-    const bool apart = inOrder ? bothBlend(context)
-                               : context.passKind == PassKind::Multiply || context.passKind == PassKind::DepthOnly;
+    const bool apart = kind == PassKind::Multiply || kind == PassKind::DepthOnly;
     if (apart && !context.markMode && !context.stencilDrawState) {
       drawApart(context, outline, fill);
       if (cutEdges) area(true, false);
