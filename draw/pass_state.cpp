@@ -1,6 +1,6 @@
 #include "draw/pass_state.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "draw/draw_context.h"
 #include "draw/paint_mode.h"
@@ -77,7 +77,7 @@ void PassState::shadowVolumePass() {
 }
 
 void PassState::endStencil(int) {
-  if (savedDepthWrite_) depthWriteFlag = 1;
+  if (std::exchange(savedDepthWrite_, false)) depthWriteFlag = 1;
   endNoColorPass(Colourless::Marks);
   stencilMode_ = countFaces_ = false;
   stencilPass_ = stencilFail_ = {};

@@ -73,6 +73,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   RDDrawContext& context = view->drawContext;
   const bool layers = !key && context.glib && !context.locate.mode && !context.vectorMode;
   ElementRecord* firstBlank = nullptr;
+  int32_t writesDepth = 0;
   for (ElementRecord& record : records(element)) {
     if (key && record.symbologyKey != *key) continue;
     if (!prepareRecord(view, &record, depth)) continue;
@@ -81,17 +82,21 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
       if (!firstBlank) {
         firstBlank = &record;
         context.stencilDrawState = 1;
+        writesDepth = context.glib->depthWriteFlag;
         if (!highlighted) context.glib->depthWriteOff();
       }
       if (highlighted) continue;
     } else if (context.stencilDrawState == 1) {  // what lies over the blank area is marked, to be left free by it
       context.stencilDrawState = 2;
-      context.glib->depthWriteOn();
+      context.glib->depthWriteFlag = writesDepth;
       context.glib->setupStencil(StencilBit::BlankArea, RDGlib::Sets | RDGlib::Within | RDGlib::Paints);
     }
     drawGeometry(*view, record);
   }
-  if (firstBlank) drawElementNow(view, firstBlank, depth);
+  if (firstBlank) {
+    context.glib->depthWriteFlag = writesDepth;
+    drawElementNow(view, firstBlank, depth);
+  }
   recordElement(*view, element, 0, key ? *key : 0, depth);
   context.element = nullptr;
 }

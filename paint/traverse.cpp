@@ -523,6 +523,4 @@ void drawElementNow(RDView* view, ElementRecord* from, const double* depth) {
   glib.endStencil(mask);
   glib.endNoColorPass(noColour);
   context.stencilDrawState = 0;
-  const RDWindowContext* window = windowOf(view);
-  if (window && !window->depthWrite) glib.depthWriteOff();
 }

@@ -283,6 +283,21 @@ TEST_F(Immediate, blankAreasCoverOnlyWhatTheirElementLeavesFree) {
   EXPECT_EQ(scene.at(45, 20), atOnce) << "as in a list";
 }
 
+TEST_F(Immediate, blankAreasAndWhatFollowsHideWhatLiesBehind) {
+  look(scene.view, 0), rd_viewWireframe(scene.view, 0, 0);
+  RDElement* const blank = scene.element(rd_defineBlankMatSymb(green), [](RDElement* e) {
+    const double corners[] = {5, 5, 5, 15, 5, 5, 15, 15, 5, 5, 15, 5};
+    rd_addShape(e, 4, corners, 1);
+  });
+  open();
+  for (RDElement* e : {blank, scene.makeSquare(red, 20, 5, 10, 5), scene.makeSquare(blue, 0, 0, 40, 1)})
+    rdi_displayElement(scene.view, e);
+  close();
+  EXPECT_EQ(scene.at(10, 38), seenGreen);
+  EXPECT_EQ(scene.at(25, 38), seenRed);
+  EXPECT_EQ(scene.at(35, 38), seenBlue);
+}
+
 TEST_F(Immediate, switchesAnswerOnlyChanges) {
   EXPECT_EQ(rdi_highlight(scene.view, 1), 0) << "no frame";
   EXPECT_EQ(rdi_showProgress(scene.view), 12);
