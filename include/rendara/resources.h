@@ -69,7 +69,8 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
 
 /* Holds for what is assigned, or drawn at once, after it. Mode: what is taken from the symbology. 0x1 line colour, 0x2
    line transparency, 0x4 fill colour, 0x8 fill transparency, 0x10 width, 0x20 style, 0x40 world widths, 0x80 extended
-   symbology, 0x100 material, 0x80000000 also into blank symbologies; 0 ends it. */
+   symbology, 0x100 material; 0 ends it. 0x80000000 gives blank areas the colour of the paper. Another colour they take
+   from a blank symbology alone, with 0x4, which leaves everything else as it is. */
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
 /* How edges look. Options: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Without 0x1 hidden edges
    have the colour of their element. Flags: 0x400 no hidden edges, 0x800 elements keep their style, 0x1000 edges keep
