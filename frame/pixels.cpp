@@ -123,6 +123,7 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
   }
   window.frame->state = RDFrameBuffers::ColorCurrent;
   window.shown.is = ShownPicture::Is::HostsPixels;
+  window.damage.note(area);
   return 0;
 }
 
@@ -162,6 +163,7 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   surface.hasAlpha = alpha;
   window.frame->state = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
   window.shown.is = ShownPicture::Is::HostsPixels;
+  window.damage.note({0, 0, window.width, window.height});  // the tones of all may change
   return 0;
 }
 

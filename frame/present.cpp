@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/area_list.h"
 #include "base/restore.h"
 #include "draw/rdglib_d3d.h"
 #include "draw/view_record.h"
@@ -28,13 +29,14 @@ void copyPlane(const T* from, int32_t fromX, int32_t fromY, T* to, const Rect& a
   for (int32_t i = 0; i < area.h; ++i, from += width, to += width) std::copy_n(from, size_t(area.w) * channels, to);
 }
 
-// The 32-bit picture and perhaps the depths; in the same place only where they differ.
-void copyPicture(RDSoftwareSurface& from, int32_t x, int32_t y, RDSoftwareSurface& to, const Rect& area, bool depth) {
+// The 32-bit picture and perhaps the depths; in the same place only where they differ. Returns where it copied.
+Rect copyPicture(RDSoftwareSurface& from, int32_t x, int32_t y, RDSoftwareSurface& to, const Rect& area, bool depth) {
   if (x != area.x || y != area.y) {
     copyPlane(std::as_const(from).bits(), x, y, to.bits(), area, to.width, 1);
     if (depth) copyPlane(std::as_const(from).depth.get(), x, y, to.depth.get(), area, to.width, 1);
-    return;
+    return area;
   }
+  Rect copied;
   const uint32_t* const words = std::as_const(from).bits();
   to.complete();
   uint32_t* const target = to.notedBits();
@@ -42,14 +44,16 @@ void copyPicture(RDSoftwareSurface& from, int32_t x, int32_t y, RDSoftwareSurfac
     const Rect part{p.left, p.top, p.right - p.left, p.bottom - p.top};
     copyPlane(words, part.x, part.y, target, part, to.width, 1);
     if (depth) copyPlane(from.depth.noted(), part.x, part.y, to.depth.noted(), part, to.width, 1);
+    copied = around(copied, part);
   };
   to.tiles.match(from.tiles, {area.x, area.y, area.x + area.w, area.y + area.h}, depth, copy);
+  return copied;
 }
 
 }  // namespace
 
 int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to,
-                  const Rect& place, FrameCopy what) {
+                  const Rect& place, FrameCopy what, Rect* changed) {
   if (from.width != to.width || from.height != to.height || !from.software || !to.software) return 12;
   RDSoftwareSurface &source = *from.software, &target = *to.software;
   const int32_t width = source.width;
@@ -57,6 +61,7 @@ int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int
   const ClippedArea area = clipArea(int64_t(place.x) + in.skippedColumns, int64_t(place.y) + in.skippedRows, in.w, in.h,
                                     width, source.height);
   if (!area) return 0;
+  if (changed) *changed = area;
   const int32_t x = in.x + area.skippedColumns, y = in.y + area.skippedRows;
   constexpr uint16_t form = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
   if (source.onDevice && target.onDevice && source.onDevice->device() == target.onDevice->device()) {
@@ -75,7 +80,8 @@ int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int
     if (what.depth) copyPlane(source.depth.get(), x, y, target.depth.get(), area, width, 1);
     to.state = from.state & (RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap);
   } else {
-    copyPicture(source, x, y, target, area, what.depth);
+    const Rect copied = copyPicture(source, x, y, target, area, what.depth);
+    if (changed) *changed = copied;
     to.state = RDFrameBuffers::ColorCurrent;
   }
   target.hasAlpha = source.hasAlpha;
@@ -86,11 +92,11 @@ namespace {
 
 // Copies into the other buffer set, which is made with the size of its source.
 int32_t copyInto(RDRenderState& state, std::unique_ptr<RDFrameBuffers>& to, RDFrameBuffers& from,
-                 const RDWindowContext& window, const Rect& area, bool withStencil) {
+                 const RDWindowContext& window, const Rect& area, bool withStencil, Rect* changed = nullptr) {
   if (!to) to = std::make_unique<RDFrameBuffers>(from.width, from.height);
   if (!from.software || !to->makeSurface(withStencil)) return 12;
   if (from.software->onDevice && !to->software->moveToDevice(from.software->onDevice->device(), to->state)) return 12;
-  return copyFrame(state, from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite});
+  return copyFrame(state, from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite}, changed);
 }
 
 // Makes the 32-bit picture the float image.
@@ -214,7 +220,11 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   if (!area) return 0;
   const LookAtFrame look(view);
   int32_t status = 0;
-  if (to & picture::Full) status = copyInto(view.renderState, window.frame, source, window, area, true);
+  if (to & picture::Full) {
+    Rect changed;
+    status = copyInto(view.renderState, window.frame, source, window, area, true, &changed);
+    window.damage.note(changed);
+  }
   if (!status && to & picture::Saved)
     status = copyInto(view.renderState, window.savedFrame, source, window, area, false);
   if (!status && to & picture::Window && fromFrame) {

@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/area_list.h"
 #include "base/function_ref.h"
 #include "base/handles.h"
 #include "base/settle.h"
@@ -155,7 +156,7 @@ struct RDFrameBuffers {
   bool makeSurface(bool withStencil);
 };
 
-// The region that elements drew in, in pixels; the last column and row belong to it.
+// The region where the picture has changed, in pixels; the last column and row belong to it.
 struct DamageRecord {
   bool accumulate = false, active = false, frozen = false, valid = false;
   float x0 = 0, y0 = 0, x1 = 0, y1 = 0;
@@ -169,6 +170,10 @@ struct DamageRecord {
   }
   void grow(const Rect& pixels) {
     grow(float(pixels.x), float(pixels.y), float(pixels.x + pixels.w - 1), float(pixels.y + pixels.h - 1));
+  }
+  // Pixels were written there, not drawn.
+  void note(const Rect& pixels) {
+    if (accumulate && !frozen && !isEmpty(pixels)) grow(pixels);
   }
 };
 

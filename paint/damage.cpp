@@ -1,4 +1,4 @@
-// The region of a window that elements drew in, for hosts that copy no more than that.
+// The region of a window where its picture has changed, for hosts that copy no more than that.
 
 #include "paint/damage.h"
 
@@ -40,15 +40,6 @@ Rect pixelsOf(const DamageRecord& region, const RDRenderState& state) {
   return state.plotRotated ? boxOfTurned(state, state.plotMatrix, area) : area;
 }
 
-std::optional<Rect> damagedRect(const RDView& view) {
-  const RDWindowContext* const window = view.windowContext.get();
-  if (!window || !window->damage.valid) return std::nullopt;
-  const Rect shown = !window->isPlot         ? view.renderState.viewport
-                     : isEmpty(window->tile) ? window->paintRect
-                                             : intersection(window->paintRect, window->tile);
-  return intersection(pixelsOf(window->damage, view.renderState), shown);
-}
-
 void rd_accumulateRegion(RDView* view, uint32_t on) {
   if (!isLive(view) || !view->windowContext) return;
   RDWindowContext& window = *view->windowContext;
@@ -65,9 +56,13 @@ void rd_accumulateRegion(RDView* view, uint32_t on) {
 }
 
 int32_t rd_haveRegion(RDView* view, double* origin, double* size) {
-  const std::optional<Rect> region = isLive(view) ? damagedRect(*view) : std::nullopt;
-  if (!region) return 0;
-  if (origin) origin[0] = region->x, origin[1] = region->y;
-  if (size) size[0] = region->w, size[1] = region->h;
+  const RDWindowContext* const window = isLive(view) ? view->windowContext.get() : nullptr;
+  if (!window || !window->damage.valid) return 0;
+  const Rect shown = !window->isPlot         ? view->renderState.viewport
+                     : isEmpty(window->tile) ? window->paintRect
+                                             : intersection(window->paintRect, window->tile);
+  const Rect region = intersection(pixelsOf(window->damage, view->renderState), shown);
+  if (origin) origin[0] = region.x, origin[1] = region.y;
+  if (size) size[0] = region.w, size[1] = region.h;
   return 1;
 }

@@ -1,7 +1,5 @@
-// The region of a window that elements drew in.
+// The region of a window where its picture has changed.
 #pragma once
-
-#include <optional>
 
 #include "base/vec.h"
 
@@ -16,6 +14,5 @@ struct RDWindowContext;
 void startDamage(RDView& view, RDWindowContext& window, const Rect& area);
 // Grows it by a range widened by some pixels.
 void accumulateRegion(RDDrawContext& context, BoundingRangeRecord* range, float width);
-// The pixels of the window that it covers, if any.
-std::optional<Rect> damagedRect(const RDView& view);
+// The pixels of the window that it covers.
 Rect pixelsOf(const DamageRecord& region, const RDRenderState& state);

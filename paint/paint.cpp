@@ -18,7 +18,6 @@
 #include "frame/present.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
-#include "paint/damage.h"
 #include "paint/export.h"
 #include "paint/frame.h"
 #include "paint/furniture.h"
@@ -342,8 +341,6 @@ int32_t closePaint(const Paint& paint, int32_t status) {
     Rect area = window.paintRect;
     if (paint.asked & paint::Plot)
       area = {0, 0, window.width, window.height};
-    else if (window.damage.accumulate && !window.damage.frozen)
-      area = damagedRect(view).value_or(area);
     presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);
   }
   settle();  // what no window shows

@@ -100,7 +100,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   }
   if (status) shown.stale.add(columns), shown.stale.add(rows);
   window.damage = damage;
-  if (damage.accumulate) window.damage.grow(viewport);
+  window.damage.note(viewport);
 
   int32_t presented = 0;
   if (const uint32_t to = flags & ~picture::Full) {

@@ -488,7 +488,8 @@ RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* b
 /* Switched on, the view notes from now on where its picture changes, for rd_haveRegion. */
 RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
 /* The rectangle that has changed since rd_accumulateRegion, in pixels; returns 0 when there is none. Paints that begin
-   anew change all that they paint, those that go on or add to the picture only where they draw elements. */
+   anew change all that they paint, those that go on or add to the picture only where they draw. rd_copyBuffer changes
+   about what differs, on graphics devices all that it copies. */
 RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
 /* Around searches: 0 before them, so that they begin at the first element, 1 after them, see rd_locate. `viewlets`: in
    those of the view, too. */

@@ -466,6 +466,32 @@ TEST(Paint, TracksTheDamagedRegion) {
   EXPECT_EQ(rd_haveRegion(scene.view, origin, size), 0);
 }
 
+TEST(Paint, TracksWhereTheSavedPictureCameBack) {
+  Scene scene(200, 100);
+  double origin[2], size[2];
+  scene.paint();
+  rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1);
+  for (const double x : {100, 150}) {
+    rd_accumulateRegion(scene.view, 1);
+    rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1);
+    rdi_beginPaint(scene.view, 9, nullptr, nullptr, goOn);
+    rdi_displayElement(scene.view, scene.makeSquare(red, x, 20));
+    rdi_endPaint(scene.view);
+  }
+  EXPECT_EQ(scene.at(105, 25), seenWhite) << "in the window, too";
+  EXPECT_EQ(scene.at(155, 25), seenRed);
+  ASSERT_EQ(rd_haveRegion(scene.view, origin, size), 1);
+  EXPECT_TRUE(origin[0] > 60 && origin[0] <= 100) << origin[0];
+  EXPECT_NEAR(origin[0] + size[0], 160, 4);
+
+  const uint32_t pixels[4] = {};
+  rd_accumulateRegion(scene.view, 1);
+  rd_copyBGRAToHeal(scene.view, 30, 40, 8, 2, 2, pixels, 0);
+  ASSERT_EQ(rd_haveRegion(scene.view, origin, size), 1);
+  EXPECT_NEAR(origin[0], 30, 1);
+  EXPECT_NEAR(size[1], 2, 1);
+}
+
 // As in profiles whose heights are exaggerated, or the other way round.
 TEST(Paint, WideLinesReachIntoViewsWhosePixelsAreNotSquare) {
   Scene scene(64, 48);
