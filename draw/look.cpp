@@ -108,7 +108,8 @@ struct LookMaker {
     look.ownColours =
         !((context.edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
           has(symb::Blank) || overridden);
-    if (!context.vectorMode) takesPassColour();
+    if (context.vectorMode || takesPassColour()) return;
+    leaveUnlit(false);
   }
 
   // A drawing on a fill takes colours that suit it. Where the fill itself is not seen, its lines are.

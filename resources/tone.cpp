@@ -79,6 +79,7 @@ struct F4 {
   friend F4 operator!=(F4 a, F4 b) { return _mm_cmpneq_ps(a.v, b.v); }
 };
 F4 max(F4 a, F4 b) { return _mm_max_ps(a.v, b.v); }
+F4 min(F4 a, F4 b) { return _mm_min_ps(a.v, b.v); }
 F4 select(F4 mask, F4 a, F4 b) { return _mm_or_ps(_mm_and_ps(mask.v, a.v), _mm_andnot_ps(mask.v, b.v)); }
 
 struct Rgb4 {
@@ -114,15 +115,17 @@ struct Mapping {
   bool composite = false;
   const float* background = nullptr;
 
-  // Compresses the luminance, then dims what is still too bright without changing its hue. The colour was multiplied by
-  // alpha, and is after.
+  // Compresses the luminance. The colour was multiplied by alpha, and is after.
   Rgb4 mapped(Rgb4 c, F4 alpha) const {
     const F4 l = c.r * redWeight + c.g * greenWeight + c.b * blueWeight;
     const F4 scaled = l / alpha * scale;
     const F4 f = select(l > 0.0f, F4(scale) * (F4(1.0f) + scaled * whiteTerm) / (F4(1.0f) + scaled), 1.0f);
-    c = {c.r * f, c.g * f, c.b * f};
-    const F4 brightest = max(max(c.r, c.g), c.b);
-    const F4 dim = select(brightest > alpha, alpha / brightest, 1.0f);
+    return dimmed({c.r * f, c.g * f, c.b * f}, alpha);
+  }
+  // What is too bright keeps its hue.
+  static Rgb4 dimmed(Rgb4 c, F4 limit) {
+    const F4 brightest = min(max(max(c.r, c.g), c.b), std::numeric_limits<float>::max());
+    const F4 dim = select(brightest > limit, limit / brightest, 1.0f);
     return {c.r * dim, c.g * dim, c.b * dim};
   }
   Rgb4 corrected(Rgb4 c) const {
@@ -148,7 +151,7 @@ struct Mapping {
     } else if (coverage) {
       opacity = _mm_castps_si128((F4(_mm_loadu_ps(coverage)) != emptyDepth).v);
     }
-    _mm_storeu_si128(target, pack(convertOnly ? source : corrected(mapped(source, 1.0f)), opacity));
+    _mm_storeu_si128(target, pack(convertOnly ? dimmed(source, 1.0f) : corrected(mapped(source, 1.0f)), opacity));
   }
 
   __m128i blended(Rgb4 c, F4 alpha, __m128i under) const {

@@ -574,6 +574,17 @@ TEST(Shadows, HideNoHighlightedElement) {
   EXPECT_TRUE(samePicture(scene.paint(), before));
 }
 
+TEST(Shadows, LeaveHighlightedOutlinesTheirColour) {
+  ShadowScene scene;
+  const float dark[] = {0.2f, 0.4f, 0};
+  rd_setHighlightMode(scene.view, 0, 1, dark, dark);  // no fills
+  rd_highlightElement(scene.mesh(box({-3, -2, 1}, {3, 2, 3})), 1);
+  scene.light(sun), scene.light(highLamp);
+  const Picture picture = scene.paint();
+  EXPECT_GT(picture.count(0x336600), 30u);
+  EXPECT_EQ(picture.count(0x336600) + picture.count(picture.at(0, 0)), picture.pixels.size());
+}
+
 // An image of floats, as for a window that shows alpha, looks like one of words.
 TEST(Shadows, LookTheSameInFloats) {
   Picture pictures[2];

@@ -67,6 +67,10 @@ TEST(Tone, Bytes) {
     toneMapBuffer(0, nullptr, nullptr, 1, 1, rgb, nullptr, false, nullptr, nullptr, 0, &out);
     EXPECT_EQ(out, uint32_t(c.byte) * 0x10101) << c.v;
   }
+  const float bright[] = {4, 2, 1};
+  uint32_t out = 0;
+  toneMapBuffer(0, nullptr, nullptr, 1, 1, bright, nullptr, false, nullptr, nullptr, 0, &out);
+  EXPECT_EQ(out, 0xFF8040u) << "it keeps its hue";
 }
 
 TEST(Tone, MapsByTheTerms) {
