@@ -297,7 +297,7 @@ std::span<const LineParts> RDKelvor::findLateLines(size_t first) {
   };
   if (ordersLines()) search.depths = empty(lineDepths_);
   if (latePass_.equalDepth && !painted_.empty())
-    search.painted = empty(paintedDepths_), painted_.gatherInLayers(paintedDepths_);
+    search.painted = empty(paintedDepths_), painted_.gatherAll(paintedDepths_);
   for (const bool gathers : {true, false}) {
     if (gathers && !search.depths) continue;
     search.gathers = gathers;

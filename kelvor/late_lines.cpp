@@ -46,19 +46,20 @@ bool LateLines::differ() const {
                              [&](const Line& l) { return l.kind & Coloured || colour(l) != colour(lines.front()); });
 }
 
-void LateLines::gather(const Line& line, LineDepths& depths, float layer) const {
+void LateLines::gather(const Line& line, LineDepths& depths) const {
+  const float layer = looks[line.look].state.depthOffset;
   for (size_t i = 0; i + 1 < line.count && !(line.kind & Unseen); ++i) {
     const auto [from, to] = endsOf(line, i);
     depths.add({from.x, from.y, from.z + layer}, {to.x, to.y, to.z + layer});
   }
 }
 
-void LateLines::gatherInLayers(LineDepths& depths) const {
+void LateLines::gatherAll(LineDepths& depths) const {
   constexpr size_t atOnce = 1000;
   share(int((lines.size() + atOnce - 1) / atOnce), [&](int task) {
     const size_t first = size_t(task) * atOnce;
     for (const Line& line : std::span(lines).subspan(first, std::min(atOnce, lines.size() - first)))
-      gather(line, depths, looks[line.look].state.depthOffset);
+      gather(line, depths);
   });
 }
 
@@ -146,7 +147,7 @@ void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t 
     const Vec3f place = a + (b - a) * std::clamp((float(at) - way.from) * perPixel, 0.0f, 1.0f);
     const Vec3f inLayer{place.x, place.y, place.z + s.depthOffset};
     asked_.push_back(depths.shows(inLayer));
-    if (lines) covered_.push_back(lines->cover(place, rise));
+    if (lines) covered_.push_back(lines->cover(inLayer, rise));
     if (painted) painted_.push_back(depths.hasNearer(*painted, inLayer, rise));
   }
 }

@@ -82,9 +82,9 @@ class LateLines {
            std::span<const Ends> ends = {}, const Vec3f* next = nullptr);
   // Gets those of others, as far as their depths count: not what strokes cover.
   void take(LateLines& others);
-  void gather(const Line& l, LineDepths& depths, float layer = 0) const;
-  // All of them, as the depths of a picture have them.
-  void gatherInLayers(LineDepths& depths) const;
+  // Their depths, as a picture has them: those of a line, and of all.
+  void gather(const Line& l, LineDepths& depths) const;
+  void gatherAll(LineDepths& depths) const;
   // The part of an area in which those from one on lie.
   ClipRect partOf(const ClipRect& area, size_t first) const;
   std::span<const Vec3f> of(const Line& l) const { return {places.data() + l.first, l.count}; }
@@ -142,7 +142,7 @@ class LineParts {
 
   void clear() { parts.clear(); }
   // Looks a line up in the depths of its target, and in those of the lines when there are any.
-  // `painted`: the depths of lines that the picture has already, with those of their layers.
+  // `painted`: the depths of lines that the picture has already.
   void find(const LateLines& all, uint32_t line, const LineDepths* lines = nullptr,
             const LineDepths* painted = nullptr);
   // Whether a line leads so far out of the picture that it has to be cut.
