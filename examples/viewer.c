@@ -83,12 +83,12 @@ static void pipe_line(uint32_t colour, int count, const double (*corners)[3], do
 /* Around a vertical axis or, lying, around one along x. */
 static void tank(uint32_t colour, const double* foot, const double* top, const double* axis, double radius) {
   const double* side = axis == z_axis ? x_axis : z_axis;
-  const double start[] = {0, 0}, half[] = {pi / 2, 2 * pi};
+  const double half = pi / 2;
   const double below[] = {-axis[0], -axis[1], -axis[2]};
   RDElement* element = begin(colour);
   rd_addCone(element, side, y_axis, foot, top, radius, radius, 0);
-  rd_addSpheroid(element, axis, side, top, radius / 2, radius, start, half);
-  rd_addSpheroid(element, below, side, foot, radius / 2, radius, start, half);
+  rd_addSpheroid(element, axis, side, top, radius / 2, radius, 0, &half);
+  rd_addSpheroid(element, below, side, foot, radius / 2, radius, 0, &half);
   end(element);
 }
 

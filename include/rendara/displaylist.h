@@ -64,7 +64,8 @@ RD_API void rd_deleteElement(RDElement* element);
 RD_API void rd_deleteSubElement(RDElement* element, uintptr_t key);
 
 /* Elements in views, assigned when they have ended. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0,
-   the innermost clip first; null and an empty list fit every clip set. */
+   the innermost clip first. They fit each clip set that has these clips in this order, with others too: {10, 0} also
+   means what lies under clip 17 within 10. Null and an empty list fit all. */
 
 /* The view shows its main list again; the functions below, and those of clips and lights, mean it. */
 RD_API void rd_selectMainList(RDView* view);

@@ -72,7 +72,8 @@ RD_API RDImageTileCallback rd_defineImageTileCB(RDImageTileCallback callback);
 
 /* An image that is drawn once, and not defined: on four corners in the order of a mosaic's cell. The range (minimum and
    maximum corner) bounds it, or null. `row_bytes` leads from one row of texels to the next, 0: they follow each other;
-   `alpha` and `format` are those of rd_defineTexture. */
+   `alpha` and `format` are those of rd_defineTexture. Seen smaller it is not smoothed, which breaks the thin lines of a
+   scan: images of many levels keep them. */
 RD_API void rdi_displayTransientRaster(RDView* view, const double* range, const double* corners, int32_t row_bytes,
                                        int32_t width, int32_t height, int32_t alpha, int32_t format,
                                        const void* texels);

@@ -18,7 +18,8 @@ RD_API void rdi_displayCone(RDView* view, const double* range, const double* axi
                             int32_t capped);
 
 /* A spheroid around an axis. Here the axes are directions alone, whatever their length: `axis` to a pole, and a side on
-   which longitude 0 lies. The angles, from that pole, leave a band of it; without them, or with null, it is whole. */
+   which longitude 0 lies. `start` and `sweep` point to an angle each, from that pole on: they leave a band, which runs
+   all around the axis. With null for both it is whole. */
 RD_API void rd_addSpheroid(RDElement* element, const double* axis, const double* side, const double* center,
                            double polar_radius, double equatorial_radius, const double* start, const double* sweep);
 /* rd_addSpheroid with one radius. */

@@ -33,10 +33,11 @@ RD_API int32_t rd_assignDC(RDView* view, RDDC dc, const double* size, const doub
 RD_API int32_t rd_assignPlotDC(RDView* view, RDDC dc, int32_t plot_width, int32_t plot_height, int32_t device_width,
                                int32_t device_height, double line_scale, const float* background);
 /* A page without a device context, which rd_readPixels reads. The view is `extent_width` pixels wide around the centre,
-   y up from the bottom of the page; 0: as wide as the page, in its middle. It can be turned by an angle, mirrored, and
-   then stretched by `aspect` along the height of the page, as long sections need; it stays so until the next
-   rd_assignPlot. A `scale` below 1 makes exported pictures as much coarser. Unlike edges, lines from 2 pixels on and
-   wireframe spheres are a pixel wider than in a window, and stretched by `aspect`, not by rd_defineRootTransform. */
+   y up from the bottom of the page; 0: as wide as the page, in its middle. It can be turned by an angle, in radians and
+   against the clock, then mirrored left to right, then stretched by `aspect` along the height of the page, as long
+   sections need; it stays so until the next rd_assignPlot. A `scale` below 1 makes exported pictures as much coarser.
+   Unlike edges, lines from 2 pixels on and wireframe spheres are a pixel wider than in a window, and stretched by
+   `aspect`, not by rd_defineRootTransform. */
 RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_height, double centre_x, double centre_y,
                              int32_t extent_width, double angle, double aspect, int32_t mirror, double scale,
                              int32_t device_width, int32_t device_height, const float* background);
@@ -59,9 +60,10 @@ RD_API void rd_resetAltList(RDView* view);
 /* Whether a list of the view has elements. */
 RD_API int32_t rd_haveDispList(RDView* view);
 
-/* Viewlets: views that are painted in a rectangle of another one's window. A viewlet hides what its parent draws there.
-   To draw over it, as centre lines and dimensions are, have it painted first, rd_setDispListAttributes(viewlet, 0x100),
-   and flat, rd_collapseViewletZ(viewlet, 1). */
+/* Viewlets: views that are painted in a rectangle of another one's window. A viewlet hides the elements of its parent
+   there. To have them over it, as centre lines and dimensions, let it be painted first, with
+   rd_setDispListAttributes(viewlet, 0x100), and flat, with rd_collapseViewletZ(viewlet, 1). What is drawn at once into
+   the parent lies over the viewlet, but behind its nearer elements unless rdi_overlay came before. */
 
 /* `origin` is the middle of the rectangle, a point of the other view's world, in whose units width and height are
    given; in perspective it moves and grows with that point. Once that lies behind the eye the viewlet stays where it
@@ -120,9 +122,9 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    Lines are smooth in all displays, edges of solids and meshes in wireframe display alone. To smooth these too, paint a
    view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
 
-/* Lines, and fills without light. Flag 1: opaque fills have their outline, which transparent ones always have but in
-   lists with attribute 1 or 0x200, and when the colour of the line is transparent, too. An outline in the colour of its
-   fill is left out, so that border stays hard. */
+/* Lines, and fills without light. Flag 1: fills have their outline. Without it they have one where either the fill or
+   the line is transparent, not both, and none in plans whose list has attribute 1 or 0x200. An outline in the colour of
+   its fill is left out, so that border stays hard. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces without shadows. Flag 32: without light, too. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
