@@ -116,16 +116,13 @@ bool hasShadows(const RDView& view, uint32_t asked) {
 int32_t bindPicture(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
   RDInternalContext* const context = graphicsContext();
   if (!context) return 52;
-  const auto fits = [&] {
-    return window.frame && window.frame->width == window.width && window.frame->height == window.height;
-  };
   // A frame that starts anew takes the window's size.
-  if (window.fullView && !fits()) {
+  if (window.fullView && !window.pictureFits()) {
     window.savedFrame.reset();
     window.frame = std::make_unique<RDFrameBuffers>(window.width, window.height);
     window.losses.refusedSize = false;
   }
-  if (!fits()) return 12;
+  if (!window.pictureFits()) return 12;
   // A copy that went with its device holds nothing.
   if (window.savedFrame && window.savedFrame->isLost()) window.savedFrame.reset();
   if (wantSaved && !window.savedFrame)

@@ -179,6 +179,8 @@ PaintingDevice* RDWindowContext::device() const {
 
 bool RDWindowContext::isSoftened() const { return device() && graphicsContext()->sceneAntialias(); }
 
+bool RDWindowContext::pictureFits() const { return frame && frame->width == width && frame->height == height; }
+
 bool RDWindowContext::canGoOn() const {
   PaintingDevice* const painter = device();
   return shown.canGoOn() && !(painter && painter->gpu().loss() != gpu::Loss::None);

@@ -221,6 +221,8 @@ struct RDWindowContext {
   PaintingDevice* device() const;
   // It is softened at the end of each frame: nothing can be painted on top of it.
   bool isSoftened() const;
+  // Whether its picture is as large as the window is now: else a paint has to begin anew, and whole.
+  bool pictureFits() const;
   // Whether more can be painted on what it shows: not when that went with its device, or its depths did.
   bool canGoOn() const;
   // 12 when the device is lost, else 0. `operation` names what was tried.

@@ -206,7 +206,8 @@ int32_t paintOn(RDView& view, const PaintJob& job) {
   ShownPicture& picture = view.windowContext->shown;
   const Rect window = view.renderState.viewport, asked = requestRect(view.renderState, job.origin, job.size);
   const auto restart = [&] { return paintView(view, paint::MainQueue | paint::Restart, job); };
-  if (!shownBy(view).whole.begun) return asked == window ? restart() : paintPart(view, job, asked);
+  if (!shownBy(view).whole.begun || !view.windowContext->pictureFits())
+    return asked == window ? restart() : paintPart(view, job, asked);
   heedBookmarks(view);
   if (asked != window) {
     if (isStopped(view)) return paintPart(view, job, asked);

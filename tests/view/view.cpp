@@ -88,6 +88,7 @@ TEST_F(InsideCallback, ThePaintGoesOnWhateverElseIsTried) {
     EXPECT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 12);
     EXPECT_EQ(rdi_endPaint(scene.view), 0);
     EXPECT_EQ(rd_scroll(scene.view), 12);
+    EXPECT_EQ(look(scene.view, 5), 12);
     EXPECT_EQ(rd_locate(scene.view, corner, 3, 0, nullptr, nullptr), nullptr);
     rd_resetView(scene.view);
     rd_resetView(nullptr);
@@ -106,6 +107,29 @@ TEST_F(InsideCallback, ThePaintGoesOnWhateverElseIsTried) {
   EXPECT_EQ(picture.at(40, 5), seenRed);
   rd_detachViewlet(scene.view, nullptr);
   EXPECT_TRUE(samePicture(scene.paint(), picture));
+}
+
+TEST_F(InsideCallback, AWindowMayChangeItsSize) {
+  double size[] = {64, 48};
+  const double corner[] = {0, 0}, part[] = {5, 5};
+  const auto resize = [&] {
+    size[0] -= 9, size[1] += 5;
+    rdw_place(scene.window, 0, 0, int(size[0]), int(size[1]));
+    EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), size, corner, size, nullptr), 0);
+  };
+  const std::function<void()> ways[] = {
+      [&] { EXPECT_EQ(paintAnd(resize), 0); },
+      [&] { EXPECT_EQ(paintAnd([&] { resize(), rd_stopPaint(scene.view); }), 100); },
+      [&] { rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), resize(), rdi_endPaint(scene.view); }};
+  for (const auto& way : ways) {
+    way();
+    EXPECT_EQ(rd_paint(scene.view, 9, corner, part, 0), 12) << "of the new picture there is nothing yet";
+    EXPECT_EQ(rd_needsPaint(scene.view), 1);
+    EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 0), 0);
+    EXPECT_EQ(rd_needsPaint(scene.view), 0);
+    const Picture picture = scene.picture();
+    EXPECT_TRUE(samePicture(scene.paint(), picture));
+  }
 }
 
 TEST_F(InsideCallback, ElementsMayGoAndCome) {
