@@ -7,7 +7,8 @@ namespace {
 
 int32_t define(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3, double fraction,
                bool flat) {
-  if (!isLive(view) || view->asked != 0) return 0;
+  if (!isLive(view)) return 0;
+  if (view->asked) return 12;  // the open frame needs the definition that it began with
   if (!p0 || !p1 || !p2 || !p3) return 15;
   const auto point = [](const double* p) { return Vec3d{p[0], p[1], p[2]}; };
   const RDWindowContext* window = windowOf(view);
