@@ -34,7 +34,7 @@ struct RDView {
   bool altSelected = false;
   uint32_t asked = 0;  // of the paint or capture that is open, for calls that go on with it; 0: none is
   OpenFrame frame;
-  bool deletePending = false;
+  bool detachPending = false, deletePending = false;  // by the host, while it is in use
   TextureRecord* transientTextures = nullptr;
   uint32_t immediateElementId = 0;
 

@@ -56,6 +56,16 @@ void leaveChain(RDView& view) {
   unlink(view.parent->firstViewlet, view, &RDView::nextSibling);
 }
 
+// Does what a host asked for while the view was in use.
+void endPending(RDView& view) {
+  forEachViewlet(view, [&](RDView& viewlet) {
+    if (!viewlet.detachPending) return;
+    rd_detachViewlet(&view, &viewlet);
+    if (viewlet.deletePending) destroyView(&viewlet);
+  });
+  if (view.deletePending) destroyView(&view);
+}
+
 bool deleteAllLater = false;
 bool captureActive = false;
 
@@ -113,7 +123,7 @@ ViewInUse::ViewInUse(RDView* view) : view_(view), outer_(innermostUse) { innermo
 
 ViewInUse::~ViewInUse() {
   innermostUse = outer_;
-  if (isLive(view_) && !view_->parent && view_->deletePending && !of(view_)) destroyView(view_);
+  if (isLive(view_) && !of(view_)) endPending(view_->parent ? *view_->parent : *view_);
   if (!innermostUse && std::exchange(deleteAllLater, false)) rd_deleteAll();
   trimResources();
 }

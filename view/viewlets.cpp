@@ -165,10 +165,14 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
 }
 
 void rd_detachViewlet(RDView* view, RDView* viewlet) {
-  if (!isLive(view) || !view->windowContext || isCapturing(*view) || ViewInUse::of(view)) return;
-  if (view->currentViewlet && (!viewlet || viewlet == view->currentViewlet)) leaveFrame(*view->currentViewlet);
+  if (!isLive(view) || !view->windowContext || isCapturing(*view)) return;
+  const bool later = ViewInUse::of(view);
+  if (!later && view->currentViewlet && (!viewlet || viewlet == view->currentViewlet))
+    leaveFrame(*view->currentViewlet);
   forEachViewlet(*view, [&](RDView& each) {
     if (viewlet && viewlet != &each) return;
+    each.detachPending = later;
+    if (later) return;
     forgetModes(each.renderState);
     // The caches that a capture shared with the parent stay there.
     const auto leave = [](const std::shared_ptr<DisplayList>& own, const std::shared_ptr<DisplayList>& parents) {
@@ -183,11 +187,13 @@ void rd_detachViewlet(RDView* view, RDView* viewlet) {
 
 RDView* rd_getNextViewlet(RDView* view) {
   if (!isLive(view)) return nullptr;
-  return view->parent ? view->nextSibling : view->firstViewlet;
+  RDView* next = view->parent ? view->nextSibling : view->firstViewlet;
+  while (next && next->detachPending) next = next->nextSibling;
+  return next;
 }
 
 int32_t rd_haveViewlet(RDView* view, RDView* viewlet) {
-  return isLive(view) && isLive(viewlet) && viewlet->parent == view;
+  return isLive(view) && isLive(viewlet) && viewlet->parent == view && !viewlet->detachPending;
 }
 
 int32_t rd_collapseViewletZ(RDView* view, int32_t on) {

@@ -109,6 +109,24 @@ TEST_F(InsideCallback, ThePaintGoesOnWhateverElseIsTried) {
   EXPECT_TRUE(samePicture(scene.paint(), picture));
 }
 
+TEST_F(InsideCallback, ViewletsLeaveAtTheEndOfThePaint) {
+  RDView *const gone = rd_createView(), *const free = rd_createView();
+  const double middle[] = {32, 24, 0};
+  const float ground[] = {0, 1, 0};
+  for (RDView* viewlet : {gone, free})
+    ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 10, 10, nullptr, ground), 0);
+  EXPECT_EQ(paintAnd([&] {
+              while (RDView* const viewlet = rd_getNextViewlet(scene.view)) rd_detachViewlet(scene.view, viewlet);
+              EXPECT_FALSE(rd_haveViewlet(scene.view, free));
+              rd_deleteView(gone);
+            }),
+            0);
+  EXPECT_FALSE(isLive(gone));
+  EXPECT_EQ(scene.paint().count(seenGreen), 0u);
+  EXPECT_EQ(rd_attachViewlet(scene.view, free, middle, 10, 10, nullptr, ground), 0);
+  EXPECT_EQ(scene.paint().count(seenGreen), 100u);
+}
+
 TEST_F(InsideCallback, AWindowMayChangeItsSize) {
   double size[] = {64, 48};
   const double corner[] = {0, 0}, part[] = {5, 5};
