@@ -46,8 +46,7 @@ bool hidesBackground(const RDDrawContext& context) {
 bool resolveBlank(const RDDrawContext& context, bool translucent, float* colour) {
   const MatSymb& symbology = *context.symbology;
   if (hidesBackground(context)) {
-    setRgb(colour, context.renderState->background);
-    colour[3] = 0;
+    std::copy_n(context.renderState->background, 4, colour);
     return false;
   }
   setFillColour(*context.renderState, symbology, colour);
@@ -98,7 +97,7 @@ void constantColour(const RDDrawContext& context, float* colour) {
   } else {
     setRgb(colour, background);
   }
-  colour[3] = contrast ? 1.0f : 0.0f;
+  colour[3] = contrast ? 1.0f : background[3];
 }
 
 bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary, const TextureRecord* own) {

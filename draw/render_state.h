@@ -102,7 +102,7 @@ struct ExportCallbacks {
 // What a clone of the view takes over.
 struct ViewSettings {
   // Background.
-  float background[4] = {0.3f, 0.15f, 0.35f, 0};  // the fourth is the packed alpha, always 0
+  float background[4] = {0.3f, 0.15f, 0.35f, 0};  // the fourth is alpha: 0 of paper, 1 of a viewlet's own ground
   uint32_t backgroundKind = 0;                    // 2 black, 4 white, 8 other, with 1 inherited
   TextureRecord* backdrop = nullptr;
   uint16_t backdropKind = 0;  // of TextureKind

@@ -56,14 +56,13 @@ Rect placeView(const Paint& paint) {
 }
 
 void clearPicture(const Paint& paint, const Rect& part, bool colour) {
-  constexpr float black[4] = {};
   const RDView& view = paint.view;
-  const bool metered = paint.window->paintsFloats() && isMeasured(paint);
+  float paper[4] = {};  // exported viewlets lie on paper, too
+  if (!(paint.window->paintsFloats() && isMeasured(paint))) std::copy_n(view.renderState.background, 3, paper);
   // A tile holds nothing else.
   const bool tile = paint.asked & paint::Plot, all = tile || !view.frame.isPart;
   view.drawContext.glib->clear(all && !(paint.asked & paint::Export) ? RDGlib::wholePicture : part,
-                               RDGlib::Depth | RDGlib::Stencil | (colour ? RDGlib::Colour : 0),
-                               metered ? black : view.renderState.background);
+                               RDGlib::Depth | RDGlib::Stencil | (colour ? RDGlib::Colour : 0), paper);
 }
 
 // What stands behind the elements. A viewlet's covers its parent's picture.

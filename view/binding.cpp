@@ -93,7 +93,7 @@ void settleBinding(RDView& view, const float* background) {
   state.updatePixelScales();
   if (state.plotBound && state.viewDefined == 1) state.placeByPlotCentre();
   savePlanes(state);
-  state.backgroundKind = 0;
+  state.backgroundKind = 0, state.background[3] = 0;
   setBackground(state, background);
   state.displayTolerance2 = settings().dtol * settings().dtol;
 }

@@ -27,6 +27,8 @@ void takePage(const RDRenderState& state, RDRenderState& inner) {
   if (inner.backgroundKind & 1) {
     std::copy_n(state.background, 4, inner.background);
     inner.backgroundKind = state.backgroundKind | 1;
+  } else {
+    inner.background[3] = 1;
   }
 }
 

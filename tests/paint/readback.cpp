@@ -81,6 +81,18 @@ TEST(Readback, AlphaIsWhatHidesThePage) {
          s.element(rd_defineMatSymb(grey, grey, 5, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
          s.square(grey, 10, 10, 25);
        }},
+      {"the ground of a viewlet, also where a blank area hides something",
+       [](Scene& s) {
+         RDView* const viewlet = rd_createView();
+         const double middle[] = {32, 24, 0};
+         const float ground[] = {0.5f, 0.5f, 0};
+         look(viewlet, 0), rd_viewWireframe(viewlet, 0, 2);
+         ASSERT_EQ(rd_attachViewlet(s.view, viewlet, middle, 40, 30, nullptr, ground), 0);
+         RDElement* const blank = s.makeSquare(grey, 20, 20, 10, 1);
+         rd_setElemMatSymb(blank, rd_defineBlankMatSymb(grey));
+         rd_assignElementToView(viewlet, s.makeSquare(grey, 10, 10, 15), 0);
+         rd_assignElementToView(viewlet, blank, 0);
+       }},
   };
   for (const auto& [name, draw] : drawings) {
     constexpr int pixels = 64 * 48;
