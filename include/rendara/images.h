@@ -5,11 +5,12 @@
 #include "rendara/base.h"
 
 /* A texture (see rd_defineIcon) with its middle at a point, one texel on one pixel; in an element of rd_beginElement2d
-   it lies at that one's depth. Its rows run along the direction as the view shows it, or along the window without one.
-   `alternate` is shown while the element is highlighted, tinted by the highlight; 0: the same. Its size in pixels is
-   the same at every distance, and its transparency is that of the line colour, whatever the fill. It is as deep as its
-   point, so ground hides the lower half of an icon that stands on it: lift the point by half the icon's size, or lay
-   the icon into a nearer layer with rd_projectDepth, where hills do not hide it either. */
+   it lies at that one's depth. Define it first: without a texture nothing is added. Its rows run along the direction
+   as the view shows it, or along the window without one. `alternate` is shown while the element is highlighted, tinted
+   by the highlight; 0: the same. Its size in pixels is the same at every distance, and its transparency is that of the
+   line colour, whatever the fill. It is as deep as its point, so ground hides the lower half of an icon that stands on
+   it: lift the point by half the icon's size, or lay the icon into a nearer layer with rd_projectDepth, where hills do
+   not hide it either. */
 RD_API void rd_addIcon(RDElement* element, uint32_t texture, uint32_t alternate, const double* position,
                        const double* direction);
 /* rd_addIcon, drawn at once into an open frame. */
@@ -18,10 +19,10 @@ RD_API void rdi_displayIcon(RDView* view, uint32_t texture, const double* positi
 RD_API void rdi_displayIcon2d(RDView* view, uint32_t texture, const double* position, const double* direction,
                               double depth);
 
-/* A grid of cells with a texture each. `textures` has rows x columns ids, row by row; null or undefined ones leave
-   their cell free. `points` are the (rows + 1) x (columns + 1) corners, row by row. The first texel of a cell lies at
-   its first corner, the rows of texels run along the rows of the grid. A texture is tinted by the fill colour, which
-   white leaves out; tiles and icons keep their colours. */
+/* A grid of cells with a texture each. `textures` has rows x columns ids, row by row; null, or what is not defined yet,
+   leaves cells free for good. `points` are the (rows + 1) x (columns + 1) corners, row by row. The first texel of a
+   cell lies at its first corner, the rows of texels run along the rows of the grid. A texture is tinted by the fill
+   colour, which white leaves out; tiles and icons keep their colours. */
 RD_API void rd_addMosaic(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
                          const double* points);
 /* rd_addMosaic with x and y for each corner. */

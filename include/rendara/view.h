@@ -11,7 +11,9 @@
 #include "rendara/base.h"
 #include "rendara/window.h"
 
-/* Asked after every half second of a paint: 0 goes on, anything else stops it. */
+/* Asked after every half second of a paint: 0 goes on, anything else stops it. Some calls on the view have to wait
+   until the paint returns: in the callback definitions and paints give 12, another window or place for a viewlet 13,
+   and rd_viewPhong, rd_resetView and rd_bookmark do nothing. */
 typedef int32_t (*RDProgressCallback)(void);
 /* Asked after each geometry that a locate tests: 0 goes on, anything else stops it. */
 typedef int32_t (*RDLocateCallback)(void* argument);
@@ -71,7 +73,7 @@ RD_API int32_t rd_haveDispList(RDView* view);
    element's shapes would be, which are not drawn themselves; without a background the other view shows through. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
-/* Null detaches all viewlets of the view. */
+/* Null detaches all viewlets of the view. A paint whose callback does this still shows them. */
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
 /* In an open frame of the view: what is drawn at once goes into the viewlet, or into the view again with null. */
 RD_API int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag);
@@ -84,8 +86,8 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
 /* View definition and scrolling. A definition returns what has changed since the last frame: 0 nothing; 110 the picture
    only moved, and rd_scroll shows it; 111 the eye moved, 112 the view turned, 113 anything else, also a move before a
-   backdrop; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032 units. After all but
-   0 and 110 paint anew. */
+   backdrop; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032 units; 12 an open
+   frame has to end first. After all but 0 and 110 paint anew. */
 
 /* Three corners of the far side of what is seen (bottom left, bottom right, top left, as the eye sees them: mirrored
    ones show nothing) and the near corner in front of the first. `fraction` is the size of the near side, 1 in a
@@ -118,7 +120,8 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    materials, which hatches are. With `all_viewlets` the call holds for the viewlets too.
    For displays by turns in one frame: hidden-line display with 0x2000 marks the pixels of all that it draws, with
    0x4000 (not with 1) those of its visible lines, and wireframe, smooth and hidden-line display with 0x8000 leave
-   marked pixels as they are.
+   marked pixels as they are. In an open frame rd_viewPhong does nothing; the others stay, but after rdi_overlay they
+   end with the frame.
    Lines are smooth in all displays, edges of solids and meshes in wireframe display alone. To smooth these too, paint a
    view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
 
@@ -204,7 +207,7 @@ RD_API void rd_windowGrid(RDView* view, int32_t on, const double* p1, const doub
 RD_API void rdi_displayGrid(RDView* view, const float* colour);
 
 /* Painting. Flags: 9 paints a finished picture and shows it in the window, 8 paints it alone, 3 paints and shows one of
-   many in a movement. 1 is as good as 9, 2 as 3; 0, 4 and 5 give 12.
+   many in a movement, with coarser curves. 1 is as good as 9, 2 as 3; 0, 4 and 5 give 12.
    `origin` and `size` limit a paint to a rectangle in pixels of the window, from its top left corner, and may be null.
    The first paint in a window of this size must be whole: before it a part gives 12. A part shows its transparent
    elements at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped
@@ -281,11 +284,11 @@ typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t
 typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
-/* Sends the page of a view that is bound to a plot, but not its paper. Flags: 2 pictures show the background around and
-   through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a clip path,
-   their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be null: without
-   `clip` filled clips cut with planes, and fills and texts go on beyond viewlets and turned views. curves2, polygons2
-   and mesh are never called. In the callbacks elements may be deleted. */
+/* Sends the page of a view that is bound to a plot, but not its paper, backdrop and grid. Flags: 2 pictures show the
+   background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who
+   gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be
+   null: without `clip` filled clips cut with planes, and fills and texts go on beyond viewlets and turned views.
+   curves2, polygons2 and mesh are never called. In the callbacks elements may be deleted. */
 RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDExportPopState pop_state,
                                    RDExportSymbology symbology, RDExportPath curves, RDExportPath polygons,
                                    RDExportPath curves2, RDExportPath polygons2, RDExportText text, RDExportMesh mesh,
@@ -304,7 +307,8 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
    solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay. */
 
 /* Begins with an empty picture, or with `restart` 0 over the last one. What is drawn again then lies over its old self,
-   and its soft borders get darker: put the saved picture back first. Flags and rectangle are those of rd_paint. */
+   and its soft borders get darker: put the saved picture back first. Flags and rectangle are those of rd_paint.
+   Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and rd_resetView do nothing. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 /* Begins a picture of light, not of colours: rdi_endPaint measures it, and the tones of the next pictures follow. */
 RD_API int32_t rdi_beginPaintMetered(RDView* view);
