@@ -55,13 +55,17 @@ layout(binding = 8) uniform sampler2D paintedDepths;
 bool isNearer(float line, float own, float rise) {
   return line > own + 2 * view.depth.w * abs(rise) + own * exp2(-20);
 }
+// The pixel of a place on a line. Lines often lead between two: there rounding must not choose.
+int cellOf(float place) { return int(floor(place + 0.5 + exp2(-9))); }
 bool isCoveredAt(vec3 p, float rise) {
-  const ivec2 at = ivec2(floor(p.xy + 0.5));
+  const ivec2 at = ivec2(cellOf(p.x), cellOf(p.y));
   if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, pictureSize))) return false;
   return isNearer(texelFetch(lineDepths, at, 0).r, inPicture(p.z), rise);
 }
 bool isBehindLine(vec3 p, vec3 way, float before, float after) {
   const float reach = 2;
+  const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
+  if (way[u] != 0) p += way * (floor(p[u] + 0.5) - p[u]) / way[u];  // lines have one pixel in each column or row
   return isCoveredAt(p, way.z) && (before < reach || isCoveredAt(p - way * reach, way.z)) &&
          (after < reach || isCoveredAt(p + way * reach, way.z));
 }

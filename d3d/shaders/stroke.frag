@@ -72,12 +72,13 @@ float weigh(Thin w, inout bool isLesser, inout Foot foot) {
     const int row = w.across + turn * int(gone / w.full);
     if (v != row) return -1;
     middle = float(row) + float(turn) * (float(gone % w.full) / float(w.full) - 0.5);
+    if (turn < 0) middle -= exp2(-8);  // in its pixel, also where it leads between two
     rise = float(turn) * float(w.slope) / float(w.full);
   }
   const vec2 at = vec2(u, middle), next = vec2(back ? -1 : 1, rise);
   const vec3 p = vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), way = vec3(flat_ ? next : next.yx, w.dz);
   foot = Foot(p, way, float(k), float(n - 1 - k), false, p);
-  if (middleAlone && v != int(floor(middle + 0.5))) return -1;
+  if (middleAlone && v != cellOf(middle)) return -1;
   return weight;
 }
 
@@ -93,8 +94,8 @@ bool isOnMiddle(Piece p) {
   const vec3 from = p.middle[0], way = p.middle[1] - from;
   const vec2 here = gl_FragCoord.xy - 0.5;
   const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
-  if ((p.flags & Joint) != 0 || way[u] == 0) return false;
-  return floor(from[1 - u] + way[1 - u] * (here[u] - from[u]) / way[u] + 0.5) == here[1 - u];
+  if (way[u] == 0 || ((p.flags & Joint) != 0 && way.z != 0)) return false;  // joints on a slant are not as deep
+  return cellOf(from[1 - u] + way[1 - u] * (here[u] - from[u]) / way[u]) == int(here[1 - u]);
 }
 
 // kelvor/raster/coverage.h. Steps often begin in the very middle of a pixel, which interpolation misses by a little.

@@ -49,6 +49,19 @@ static const Scene elevation{"an elevation", few, [](Stage& s) {
                                        {i < 3 ? -28.0 : 28.0, depths[i % 3], 0}, 14, 30);
                                s.show(v);
                              }};
+// So do bent lines, along their slants and at their joints.
+static const Scene bends{"bends in a row", {.levels = 8, .others = 2e-4}, [](Stage& s) {
+                           RDView* const v = s.solid(false, edges);
+                           const double eye[] = {0, -200, 0}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1};
+                           rd_defineCamera(v, eye, ahead, up, -60, 60, -45, 45, 10, 400, 200, 0);
+                           for (int i = 0; i < 8; ++i) {
+                             const double x = -50 + 26 * (i / 2), y = i % 2 * 60;
+                             const RDMatSymb* const look =
+                                 rd_defineMatSymb(i % 2 ? 0xC00000 : 0x0000C0, 0, 1 + i / 2 * 3, 0);
+                             s.line(v, look, {x, y, -30, x + 20, y, -30, x + 20, y, 12, x, y, 30, x, y, -10});
+                           }
+                           s.show(v);
+                         }};
 // Outlines lie over their own fill, in the plane of the screen and tilted.
 static const Scene outlines{"outlines of fills", {.levels = 4, .others = 2e-3}, [](Stage& s) {
                               RDView* const v = s.solid(false);
