@@ -82,11 +82,15 @@ float weigh(Thin w, inout bool isLesser, inout Foot foot) {
   return weight;
 }
 
-// The foot of the pixel on a part of a line: from, to, and the place before that a joint asks.
+// The foot of the pixel on a part of a line: from, to, and the place before that a joint asks. Where it can it lies in the
+// middle of a column or row, as the depths of lines do.
 Foot footOn(vec3 middle[3], bool isJoint) {
   const vec3 from = middle[0], way = middle[1] - from;
-  const float pixels = max(abs(way.x), abs(way.y)), square = dot(way.xy, way.xy);
-  const float t = square > 0 ? clamp(dot(gl_FragCoord.xy - 0.5 - from.xy, way.xy) / square, 0, 1) : 0;
+  const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
+  const float pixels = abs(way[u]), square = dot(way.xy, way.xy);
+  float t = square > 0 ? clamp(dot(gl_FragCoord.xy - 0.5 - from.xy, way.xy) / square, 0, 1) : 0;
+  const float first = ceil(min(from[u], middle[1][u])), last = floor(max(from[u], middle[1][u]));
+  if (pixels > 0 && first <= last) t = (clamp(floor(from[u] + way[u] * t + 0.5), first, last) - from[u]) / way[u];
   return Foot(from + way * t, way / max(pixels, 1), pixels * t, pixels * (1 - t), isJoint, middle[2]);
 }
 

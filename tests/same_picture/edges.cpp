@@ -36,10 +36,10 @@ static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  rd_viewRasterHLine(v, 0, edges);
                                  show(s, v);
                                }};
-// Equal boxes stand in a row: the nearest one hides the lines of the others, whichever comes first.
-static const Scene elevation{"an elevation", few, [](Stage& s) {
+// Equal boxes stand in a row: the nearest one hides the lines of the others, whichever comes first and however they run.
+static const Scene elevation{"an elevation", {.levels = 8, .others = 2e-5}, [](Stage& s) {
                                RDView* const v = s.solid(false);
-                               const double eye[] = {0, -200, 20}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1};
+                               const double eye[] = {0, -200, 20}, ahead[] = {0, 1, 0}, up[] = {0.3, 0, 1};
                                rd_defineCamera(v, eye, ahead, up, -60, 60, -45, 45, 10, 400, 200, 0);
                                rd_viewRasterHLine(v, 0, 0);
                                const double depths[] = {0, 60, 30};
