@@ -456,7 +456,7 @@ int32_t traversePass(const Paint& paint) {
   const uint32_t slot = context.deferredPass;
   list.selectPasses(paint.walk().later);
   context.symbology = nullptr;
-  const bool inOrder = slot == overlaySlot || list.queue(slot).sorted;
+  const bool inOrder = slot == overlaySlot || (slot && list.queue(slot).sorted);  // 0: as in the main pass
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
 
   list.selectSlot(slot);

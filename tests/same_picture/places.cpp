@@ -52,6 +52,12 @@ static const Scene layersInParallel{
     "solids in parallel layers", {.levels = 4, .others = 2e-3}, [](Stage& s) { layers(s, s.solid(false)); }};
 static const Scene shadowedLayers{
     "shadows on layers", {.levels = 4, .others = 2e-3}, [](Stage& s) { layers(s, s.shadowed(2)); }};
+// Edges wait for all of the light.
+static const Scene sortedLayers{"shadows and edges on sorted layers", {.levels = 4, .others = 2e-3}, [](Stage& s) {
+                                  RDView* const v = s.shadowed(2);
+                                  rd_viewPhong(v, 0, 0x80000000 | 1), rd_setDispListAttributes(v, 1);
+                                  layers(s, v);
+                                }};
 static const Scene hidingLayer{"shadows on a layer before their casters", {.levels = 4, .others = 2e-3}, [](Stage& s) {
                                  RDView* const v = s.shadowed(1);
                                  rd_projectDepth(v, 0.5);
