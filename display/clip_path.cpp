@@ -394,7 +394,7 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
     inside |= corner.distance > tolerance_;
     outside |= corner.distance < -tolerance_;
   }
-  if (!plane.shared && (outside || !inside) && !cutsElement(number, plane)) return true;
+  if (!plane.shared && (outside || !inside) && !points_.ofStroke && !cutsElement(number, plane)) return true;
   // What lies in the plane between two pieces belongs to one of them.
   if (!outside) {
     for (size_t i = 0, n = corners_.size(); inside && i < n; ++i)

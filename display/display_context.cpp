@@ -108,9 +108,9 @@ void DisplayContext::setPointArrays(size_t n, const Vec3f* positions, const Vec3
   points.measure(context_);
 }
 
-void DisplayContext::setPoints(size_t n, const Vec3f* positions, const Vec3f* texTriples) {
+void DisplayContext::setStroke(size_t n, const Vec3f* positions, const Vec3f* texTriples) {
   setPointArrays(n, positions, nullptr, nullptr, nullptr);
-  work_->points.texTriples = texTriples;
+  work_->points.texTriples = texTriples, work_->points.ofStroke = true;
 }
 
 void DisplayContext::setFacePlane(const Vec3f* normal, const TexturePlaneRecord* texture) {

@@ -61,8 +61,8 @@ class DisplayContext {
   // Points that are in view coordinates already; the arrays are used in place until the next load.
   void setPointArrays(size_t n, const Vec3f* positions, const Vec3f* normals, const Vec3f* colours,
                       const Vec2f* texCoords);
-  // With projective texture coordinates.
-  void setPoints(size_t n, const Vec3f* positions, const Vec3f* texTriples);
+  // Of the triangles of a wide line, with projective texture coordinates.
+  void setStroke(size_t n, const Vec3f* positions, const Vec3f* texTriples);
   // After a load: the normal of a planar element and the plane of its texture, in element coordinates or null.
   void setFacePlane(const Vec3f* normal, const TexturePlaneRecord* texture);
 

@@ -26,7 +26,7 @@ void PointSet::clear() {
   facePlane = nullptr;
   texCoords = nullptr;
   pointColours = nullptr;
-  drawable = false;
+  drawable = ofStroke = false;
 }
 
 Vec3f* PointSet::room(size_t n) {

@@ -25,6 +25,7 @@ class PointSet {
   const uint8_t* pointColours = nullptr;
   const Vec3f* faceNormal = nullptr;
   const TexturePlaneRecord* facePlane = nullptr;
+  bool ofStroke = false;  // what a wide line covers, which its element's range does not hold
 
   FloatBox box;              // of the points that can be drawn; none when there are none
   bool drawable = false;     // whether there are any

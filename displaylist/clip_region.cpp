@@ -7,6 +7,7 @@
 #include "displaylist/clips.h"
 #include "draw/paint_mode.h"
 #include "draw/render_state.h"
+#include "resources/symbology.h"
 
 namespace {
 
@@ -24,6 +25,27 @@ std::array<Vec3d, 8> cornersOf(const ViewDefinition& view, const RangeRecord& ra
   return corners;
 }
 
+// How far lines with a width in the world reach beyond the range, along the normal of a plane. Others are cut by their
+// middle.
+class LineReach {
+ public:
+  LineReach(const ClipSetEntry& entry, const MatSymb& lines) {
+    if (!(lines.flags & symb::WorldWidth)) return;
+    const Mat3d& axes = entry.transform.axes;
+    half_ = std::max(lines.startHalfWorldWidth, lines.endHalfWorldWidth) *
+            std::max({length(axes[0]), length(axes[1]), length(axes[2])});
+    if (lines.extSymbology) half_ *= 4;  // mitres and caps
+    if (!(lines.flags & symb::WorldWidthOption) && !entry.frameMode) level_ = normalized(cross(axes[0], axes[1]));
+  }
+  double along(const Vec3d& normal) const {
+    return half_ == 0 ? 0 : level_ == Vec3d() ? half_ : half_ * length(cross(normal, level_));
+  }
+
+ private:
+  double half_ = 0;
+  Vec3d level_;  // the normal of the plane in which they lie, unless they turn to the eye
+};
+
 }  // namespace
 
 WorldPlane inWorld(const ViewDefinition& view, const PlaneSet& plane) {
@@ -37,8 +59,9 @@ Vec3d inView(const ViewDefinition& view, const ClipSetEntry& entry, Vec3d point)
 }
 
 uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
-                             double tolerance) {
+                             const MatSymb& lines, double tolerance) {
   if (!entry.planeSets) return Visibility::Inside;
+  const LineReach lineReach(entry, lines);
   const std::array<Vec3d, 8> corners = cornersOf(view.def, range, entry);
   uint32_t result = Visibility::Inside;
   for (const PlaneSet* plane = entry.planeSets; plane;) {
@@ -50,11 +73,12 @@ uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range
       for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next) {
         const WorldPlane at = inWorld(view.def, *plane);
         const Vec3d point = at.point - entry.transform.translation;
+        const double reach = lineReach.along(at.normal);
         int inside = 0, outside = 0;  // a corner at infinity may be neither
         for (const Vec3d& corner : corners) {
           const double distance = dot(at.normal, corner - point);
-          inside += distance >= -tolerance;
-          outside += distance < -tolerance;
+          inside += distance - reach >= -tolerance;
+          outside += distance + reach < -tolerance;
         }
         if (outside == 8)
           piece = Visibility::Outside;

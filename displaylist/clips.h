@@ -180,13 +180,15 @@ class ClipTree {
 // Where a point of a clip set's own world lies in a view.
 Vec3d inView(const ViewDefinition& view, const ClipSetEntry& entry, Vec3d point);
 
-// How a range lies to a clip set: a code of Visibility. What reaches out by the tolerance is still inside.
+// How a range with lines of this look lies to a clip set: a code of Visibility. What reaches out by the tolerance is
+// still inside.
 uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
-                             double tolerance);
+                             const MatSymb& lines, double tolerance);
 // Half a pixel of the view, at the far end of the range.
 double clipTolerance(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry);
-inline uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry) {
-  return classifyRangeInClip(view, range, entry, clipTolerance(view, range, entry));
+inline uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
+                                    const MatSymb& lines) {
+  return classifyRangeInClip(view, range, entry, lines, clipTolerance(view, range, entry));
 }
 
 // A box along the axes of the world.

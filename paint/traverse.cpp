@@ -431,7 +431,7 @@ bool enterElement(RDView& view, ElementRecord& record, double z, ClipSetEntry& c
       range.origin.z = z;
       ClipSetEntry cut = clipSet;
       cut.planeSets = planes;
-      clip = classifyRangeInClip(view.renderState, range, cut);
+      clip = classifyRangeInClip(view.renderState, range, cut, context.symbology ? *context.symbology : defaultMatSymb);
     }
     // Of wide lines beside a filled clip the cursor may find a part.
     if (clip == Visibility::Outside && context.locate.mode && context.openPlanes) clip = Visibility::Crossing;

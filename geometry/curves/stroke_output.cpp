@@ -98,7 +98,7 @@ void StrokeOutput::flush() {
   const bool textured = style_.fill == StrokeStyle::Fill::Texture;
   const Vec3f* texture = textured ? texture_.data() : nullptr;
   if (context_.displayContext->clipPathMode()) {
-    context_.displayContext->setPoints(count_, points_.data(), texture);
+    context_.displayContext->setStroke(count_, points_.data(), texture);
     context_.displayContext->drawIndexedFaces(false, true, 3, count_, indices.data());
   } else {
     context_.fx->faces({.indexCount = count_,

@@ -122,6 +122,8 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    0x4000 (not with 1) those of its visible lines, and wireframe, smooth and hidden-line display with 0x8000 leave
    marked pixels as they are. In an open frame rd_viewPhong does nothing; the others stay, but after rdi_overlay they
    end with the frame.
+   With edges, and in hidden-line display, lines are seen in their whole width where their middle is, over all that lies
+   beside it, and nowhere else: a street that has covers or signs on it should be a shape there, not a wide line.
    Lines are smooth in all displays, edges of solids and meshes in wireframe display alone. To smooth these too, paint a
    view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
 

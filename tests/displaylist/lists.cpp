@@ -329,10 +329,10 @@ TEST(Clips, ComposeTransformsAndPlanes) {
   range.set3d(box);
   RDRenderState& state = s.view->renderState;
   state.pixelsPerUnit[0] = 1000;
-  EXPECT_EQ(classifyRangeInClip(state, range, *s.pen().clipSet), Visibility::Outside);
+  EXPECT_EQ(classifyRangeInClip(state, range, *s.pen().clipSet, defaultMatSymb), Visibility::Outside);
   const Slabs wide({{-9, 9}});
   rd_defineClip(s.view, 1, wide.get());
-  EXPECT_EQ(classifyRangeInClip(state, range, *s.pen().clipSet), Visibility::Inside);
+  EXPECT_EQ(classifyRangeInClip(state, range, *s.pen().clipSet, defaultMatSymb), Visibility::Inside);
   rd_defineRootTransform(s.view, moved(0, 0, 1).m);
   EXPECT_EQ(s.pen().clipSet, &clips.rootTransform);
   rd_pushTransClip(s.view, 2);
@@ -387,7 +387,8 @@ TEST(Clips, EndlessRangesCross) {
     range.set3d(box);
     for (const bool perspective : {false, true}) {
       s.view->renderState.def.perspective = perspective;
-      EXPECT_EQ(classifyRangeInClip(s.view->renderState, range, *s.pen().clipSet), Visibility::Crossing) << end;
+      EXPECT_EQ(classifyRangeInClip(s.view->renderState, range, *s.pen().clipSet, defaultMatSymb), Visibility::Crossing)
+          << end;
     }
   }
 }

@@ -1,6 +1,7 @@
 // Wide lines as they are painted: what lies along them, and what is left of thin and of short ones.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -385,6 +386,25 @@ TEST(WideLines, ReachIntoPagesBesideWhichTheirMiddleRuns) {
                [&](RDElement* e) { rd_addCircle(e, centre, up, 62, 0); });
   const Picture painted = plan.paint();
   EXPECT_EQ(strays(painted, exportedPicture(plan)), 0);
+}
+
+// Their clip keeps what lies below y = 6 and left of x = 15, of a drawing that a transform makes ten times as large.
+TEST(WideLines, EndAtEachPlaneOfAClipWhereverTheirMiddleRuns) {
+  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + 2 * sizeof(ClipDefinitionPlane)] = {};
+  auto* corner = reinterpret_cast<ClipDefinitionPiece*>(memory);
+  corner->count = 2, corner->planes[0] = {{0, -1, 0}, -6, 0}, corner->planes[1] = {{-1, 0, 0}, -15, 0};
+  const double tenfold[] = {10, 0, 0, 0, 0, 10, 0, 0, 0, 0, 10, 0, 0, 0, 0, 1};
+  for (const double middle : {5.5, 6.5, 7.5})
+    for (const double end : {14.0, 20.0}) {
+      Plan plan(0);
+      rd_defineTransClip(plan.view, 1, 0, tenfold, 0, corner);
+      rd_pushTransClip(plan.view, 1);
+      plan.road(0, 2, {{2, middle, 0}, {end, middle, 0}});
+      const Picture picture = plan.paint();
+      const double rows = std::max(69 - 10 * middle, 0.0), columns = std::min(10 * end, 150.0) - 21;  // all black
+      EXPECT_EQ(picture.count(0), size_t(rows * columns)) << middle << ' ' << end;
+      EXPECT_EQ(strays(picture, exportedPicture(plan)), 0) << middle << ' ' << end;
+    }
 }
 
 // Large areas are painted in parts that meet at borders of pixels, also where those are not quite square.
