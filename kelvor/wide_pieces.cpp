@@ -149,8 +149,11 @@ WidePieces::Joint WidePieces::join(Segment& s, const Vec3f& b, const Vec3f& next
   j.side = side;
   const bool turnsBack = u.x * v.x + u.y * v.y < -0.93f;  // corners cut so far off would fade along a long tip
   if (crossing == Crossing::Inside && !turnsBack) {
+    const Vec3f shift = j.inner - nextInner;
     follow(outer, inner, j.inner), follow(nextOuter, nextInner, j.inner);
     inner = nextInner = j.inner;
+    // The next segment has depths of its own, or it would lie before or behind its middle all along.
+    nextInner.z = nextOuter.z = b.z + (next.z - b.z) * (shift.x * v.x + shift.y * v.y) / distance(b, next);
   }
   return j;
 }

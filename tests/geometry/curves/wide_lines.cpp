@@ -317,6 +317,26 @@ TEST(WideLines, KeepTheirOrderOnHillsWhereverTheViewCutsThem) {
     }
 }
 
+// Glass is painted where it has left its depth.
+TEST(WideLines, OfGlassAreWholeHoweverTheyRiseAndFall) {
+  const auto seen = [](double rise) {
+    Plan plan(0);
+    const RDMatSymb* const glass = rd_defineMatSymb(0x800000FF, 0, 6, 0);
+    plan.element(glass, [=](RDElement* e) {
+      const double way[] = {20, 20, rise, 80, 100, 0, 140, 20, -rise, 200, 100, 0, 260, 20, 2 * rise};
+      rd_addLineStrip(e, 5, way);
+    });
+    rd_paintFrame(plan.view, 9, nullptr, nullptr);
+    return plan.picture();
+  };
+  const Picture level = seen(0);
+  for (const double rise : {-40.0, 40.0}) {
+    const Picture picture = seen(rise);
+    for (int y = 30; y < 90; ++y)
+      for (int x = 0; x < 300; ++x) EXPECT_EQ(picture.at(x, y), level.at(x, y)) << rise << ' ' << x << ' ' << y;
+  }
+}
+
 TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
   Plan plan(0);
   plan.road(0x0000FF, 12, {{20, 60, 0}, {240, 60, 0}, {240, 20, 30}, {130, 20, 60}, {130, 100, 60}});
