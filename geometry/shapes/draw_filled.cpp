@@ -34,17 +34,18 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
 
 namespace {
 
-// What glass lets through is found once in a pixel: the outline marks its pixels, and the fill leaves them out.
+// Each pixel of glass lets the light through once, and has one depth: the fill marks its pixels, and the outline leaves
+// them out.
 void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
   RDGlib& glib = *context.glib;
   constexpr int mark = StencilBit::Edges;
   glib.setupStencil(mark, RDGlib::Sets | RDGlib::Within | RDGlib::Paints);
-  outline();
-  glib.endStencil(mark);
   fill();
+  glib.endStencil(mark);
+  outline();
   glib.removeStencilBits(mark);
   glib.setupStencil(mark, 0);
-  outline();
+  fill();
   glib.endStencil(mark);
 }
 

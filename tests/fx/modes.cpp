@@ -292,15 +292,14 @@ TEST(Outlines, OfSoftLinesShowNoPaperBeforeTheirFill) {
   }
 }
 
-// Of glass, and of glass that is highlighted over everything, also where it does not face the eye.
 TEST(Outlines, OfGlassLieOverTheirFill) {
-  for (const double tilt : {-1.0, 0.0, 0.5}) {  // -1: a plan
+  enum Seen { InAPlan, InSpace, OverEverything };
+  for (const auto& [seen, tilt] : {std::pair{InAPlan, 0.0}, {InSpace, 0.0}, {InSpace, 0.5}, {OverEverything, 0.5}}) {
     BoundView window(W, H);
     const RDMatSymb* const glass = rd_defineMatSymb(0x800000C0, 0x80C08020, 3, 0);
     const double p0[] = {0, 0, -99}, p1[] = {W, 0, -99}, p2[] = {0, H, tilt * H - 99}, p3[] = {0, 0, 199};
-    const double plan[] = {0, H, -99};
-    if (tilt < 0)
-      rd_defineFrustum2d(window.view, p0, p1, plan, p3);
+    if (seen == InAPlan)
+      rd_defineFrustum2d(window.view, p0, p1, p2, p3);
     else
       rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
     rd_viewWireframe(window.view, 0, 1);
@@ -308,15 +307,15 @@ TEST(Outlines, OfGlassLieOverTheirFill) {
       const double points[] = {20, 20, 0, 120, 32, 0, 108, 90, 0, 30, 80, 0};
       rd_addShape(e, 4, points, 1);
     });
-    if (tilt >= 0) rd_setHighlightOverride(window.view, glass, 0xF, 2), rd_highlightElement(element, 1);
+    if (seen == OverEverything) rd_setHighlightOverride(window.view, glass, 0xF, 2), rd_highlightElement(element, 1);
     rd_paintFrame(window.view, 9, nullptr, nullptr);
     const Picture picture = window.picture();
     const auto blue = [&](int x, int y) { return picture.at(x, y) & 0xFF; };
     for (int y = 40; y < 75; ++y) {
       int x = 0;
       while (x < 70 && blue(x, y) >= blue(70, y)) ++x;
-      EXPECT_LT(x, 40) << tilt << ' ' << y;
-      for (; x < 70; ++x) EXPECT_LE(blue(x, y), blue(70, y)) << tilt << ' ' << x << ' ' << y;
+      EXPECT_LT(x, 40) << seen << ' ' << tilt << ' ' << y;
+      for (; x < 70; ++x) EXPECT_LE(blue(x, y), blue(70, y)) << seen << ' ' << tilt << ' ' << x << ' ' << y;
     }
   }
 }
