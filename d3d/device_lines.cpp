@@ -190,6 +190,9 @@ void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
 
 void DeviceGlib::flushLines(bool more) {
   const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
+  // Lines that ask do not test their depth: those of the nearest layer come last.
+  if (std::ranges::none_of(groups, [](const LineGroup& g) { return g.test == d3d::LineTest::ByDepth; }))
+    std::ranges::stable_sort(groups, {}, [this](const LineGroup& g) { return viewOf(g.kind).depth[2]; });
   joinGroups(groups);
   const AtExit clear([&] {
     for (LineGroup& group : groups) group.clear();

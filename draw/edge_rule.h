@@ -15,7 +15,7 @@
 // 5. What is seen is painted in its full width, without a depth test, and ends square where it goes on hidden; the rest
 //    in the style of hidden edges, below all that is seen, or not at all.
 // 6. Lines come in the order in which they were drawn. In parallel views what of them runs along behind a nearer line
-//    comes before all else that is seen: see draw/line_depths.h.
+//    comes before all else that is seen: see draw/line_depths.h. Those of nearer layers come later.
 //
 // So of a line and a face in one plane the line is on top, whichever comes first.
 #pragma once

@@ -264,6 +264,12 @@ void RDKelvor::bringPaintedLines(std::unique_ptr<PausedLines> lines) {
 void RDKelvor::paintLinesFrom(size_t first) {
   guarded([&] {
     const std::span<const LineParts> found = findLateLines(first);
+    std::vector<std::pair<float, PartsOfLine>> inLayers;
+    if (!late_.nearestLayerIsLast()) {
+      for (const LineParts& share : found)
+        share.forEachLine([&](PartsOfLine p) { inLayers.emplace_back(late_.layerOf(late_.lines[p[0].line]), p); });
+      std::ranges::stable_sort(inLayers, {}, [](const auto& line) { return line.first; });
+    }
     const Restore width(look_.width);
     const Restore mask(look_.style);
     const Restore colours(colours_);
@@ -276,8 +282,9 @@ void RDKelvor::paintLinesFrom(size_t first) {
     for (const Place place : LineParts::places) {
       if (place == Place::Behind && !ordersLines()) continue;
       uint32_t look = LateLines::noLook;
-      for (const LineParts& share : found)
-        share.forEachLine([&](PartsOfLine parts) { paintLateLine(parts, place, look); });
+      const auto paint = [&](PartsOfLine parts) { paintLateLine(parts, place, look); };
+      for (const auto& [layer, parts] : inLayers) paint(parts);
+      for (size_t i = 0; i < found.size() && inLayers.empty(); ++i) found[i].forEachLine(paint);
     }
   });
 }

@@ -46,8 +46,14 @@ bool LateLines::differ() const {
                              [&](const Line& l) { return l.kind & Coloured || colour(l) != colour(lines.front()); });
 }
 
+bool LateLines::nearestLayerIsLast() const {
+  const auto inFirst = [this](const LineLook& l) { return l.state.depthOffset == looks[0].state.depthOffset; };
+  return std::ranges::all_of(looks, inFirst) ||
+         std::ranges::is_sorted(lines, {}, [this](const Line& l) { return layerOf(l); });
+}
+
 void LateLines::gather(const Line& line, LineDepths& depths) const {
-  const float layer = looks[line.look].state.depthOffset;
+  const float layer = layerOf(line);
   for (size_t i = 0; i + 1 < line.count && !(line.kind & Unseen); ++i) {
     const auto [from, to] = endsOf(line, i);
     depths.add({from.x, from.y, from.z + layer}, {to.x, to.y, to.z + layer});

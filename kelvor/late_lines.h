@@ -53,6 +53,8 @@ class LateLines {
   bool empty() const { return lines.empty(); }
   // Whether colours tell which of two lines comes first.
   bool differ() const;
+  float layerOf(const Line& l) const { return looks[l.look].state.depthOffset; }
+  bool nearestLayerIsLast() const;
   void clear() {
     lines.clear(), places.clear(), looks.clear(), strokes.clear();
     shown = 0, crowd_ = fewest;

@@ -95,6 +95,29 @@ TEST(Painted, ProjectDepthHoldsForWhatIsAssignedAfterIt) {
   }
 }
 
+// In displays with edges.
+TEST(Painted, LinesInANearerLayerHideThoseInTheirPlace) {
+  const double eye[] = {0, 0, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  for (const bool perspective : {false, true})
+    for (const bool nearestFirst : {false, true}) {
+      Scene s;
+      rd_viewSmooth(s.view, 0, 1), rd_setViewAttributes(s.view, 0);
+      rd_defineCamera(s.view, eye, ahead, up, -32, 32, -24, 24, 10, 200, 100, perspective);
+      for (const bool near : {nearestFirst, !nearestFirst, false}) {
+        const double z = near && !perspective ? -20 : 0, bend[] = {-20, -10, z, 20, -10, z, 20, 15, z, -20, 5, z};
+        RDElement* const e = rd_beginElement(s.cache, s.nextId++, nullptr);
+        rd_setElemMatSymb(e, rd_defineMatSymb(near ? red : blue, 0, 1, 0));
+        rd_addLineStrip(e, 4, bend);
+        rd_endElement(e);
+        rd_projectDepth(s.view, near ? 0.5 : 0);
+        rd_assignElementToView(s.view, e, 0);
+      }
+      const Picture picture = s.paint();
+      EXPECT_GT(picture.count(seenRed), 90u) << perspective << nearestFirst;
+      EXPECT_EQ(picture.count(seenBlue), 0u) << perspective << nearestFirst;
+    }
+}
+
 TEST(Painted, AReopenedElementKeepsItsLooks) {
   Scene s;
   RDElement* e = rd_beginElement(s.cache, 1, nullptr);

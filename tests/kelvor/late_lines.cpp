@@ -93,25 +93,6 @@ TEST(LateLines, AreWholeInTheirSurfaceInEveryLayer) {
         << layer;
 }
 
-TEST(LateLines, OfANearerLayerLieOverThoseInFrontOfThem) {
-  std::vector<float> plane(size_t(width) * height, -300.0f);
-  LineLook look;
-  look.state.target = {.width = width, .height = height, .depth = plane.data()};
-  look.state.view = look.state.clip = {0, 0, width, height};
-  LateLines lines;
-  lines.add(std::vector<Vec3f>{{2, 5, 0.6f}, {30, 5, 0.6f}}, nullptr, lines.use(look), LateLines::noLook, 0);
-  look.state.depthOffset = 100;
-  lines.add(std::vector<Vec3f>{{2, 5, 0.3f}, {30, 5, 0.3f}}, nullptr, lines.use(look), LateLines::noLook, 0);
-  LineDepths depths;
-  depths.reset(0, 0, width, height);
-  lines.gatherAll(depths);
-  LineParts found;
-  for (const uint32_t line : {0, 1}) found.find(lines, line, &depths);
-  ASSERT_EQ(found.parts.size(), 2u);
-  EXPECT_EQ(found.parts[0].place, LineParts::Place::Behind);
-  EXPECT_EQ(found.parts[1].place, LineParts::Place::Seen);
-}
-
 TEST(LateLines, OfAnyCoordinatesAreLookedThroughInNoTime) {
   const auto wall = [](int x, int) { return x < 20 ? 0.9f : 0; };
   for (const float far : {1e5f, 1e9f, 1e30f})
