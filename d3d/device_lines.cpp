@@ -276,9 +276,10 @@ Vec2<int32_t> DeviceGlib::endOfPage() const {
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
-  const bool drawsEdges = !context_ || context_->renderState->linesWait();  // then lines that ask hide nothing
+  // Lines that ask hide nothing in displays with edges, and in wireframe display they have left their depths before.
+  const bool asksAlone = !context_ || context_->renderState->linesWait() || context_->renderState->wireframeDisplay;
   for (LineGroup& group : std::span(lines_).first(lineGroups_)) {
-    if (group.kind.pass != d3d::Pass::Glass || (drawsEdges && group.test != d3d::LineTest::ByDepth)) continue;
+    if (group.kind.pass != d3d::Pass::Glass || (asksAlone && group.test != d3d::LineTest::ByDepth)) continue;
     d3d::DrawKind kind = group.kind;
     kind.colour = false, kind.blend = gpu::Blend::Off;
     kind.depth.write = true, kind.depth.compare = gpu::Compare::Greater;  // what lies in their plane stays

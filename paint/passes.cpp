@@ -65,7 +65,8 @@ int32_t paintSlots(const Paint& paint, LightSteps light) {
       glib.beginMultiplyPass();
       int32_t drawn = drawPass(paint, PassKind::Multiply);
       glib.beginDepthOnlyPass();
-      if (!drawn && (overBackground || !glib.lightsInMerge())) drawn = drawPass(paint, PassKind::DepthOnly);
+      const bool leavesDepths = overBackground || state.wireframeDisplay || !glib.lightsInMerge();
+      if (!drawn && leavesDepths) drawn = drawPass(paint, PassKind::DepthOnly);
       if (overBackground) fillView(false);
       context.drawsAgain = false;
       glib.beginEqualDepthBlendPass();

@@ -61,3 +61,15 @@ static const Scene glassEdges{"edges of glass", {.levels = 8, .others = 2e-3}, [
                                 s.line(v, wide, {-50, -40, 20, 40, -50, 15, -30, 10, 60});
                                 s.show(v);
                               }};
+
+// Aslant, so that lines are not as deep as the fill beside their middle.
+static const Scene outlinedGlass{"outlined glass", {.levels = 8, .others = 1e-4}, [](Stage& s) {
+                                   RDView* const v = s.solid(false);
+                                   rd_viewWireframe(v, 0, 1);
+                                   const std::vector<double> pane{-40, -30, -20, 30, -40, 10, 45, 20, 38, -25, 30, 8};
+                                   s.shape(v, rd_defineMatSymb(0x80C00000, 0x8040A0F0, 5, 0), pane);
+                                   std::vector<double> behind = pane;
+                                   for (size_t i = 0; i < pane.size(); ++i) behind[i] = pane[i] * 0.7 - 15;
+                                   s.shape(v, rd_defineMatSymb(0x800000C0, 0x8040F0A0, 1, 0), behind);
+                                   s.show(v);
+                                 }};
