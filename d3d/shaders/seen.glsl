@@ -64,8 +64,6 @@ bool isCoveredAt(vec3 p, float rise) {
 }
 bool isBehindLine(vec3 p, vec3 way, float before, float after) {
   const float reach = 2;
-  const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
-  if (way[u] != 0) p += way * (floor(p[u] + 0.5) - p[u]) / way[u];  // lines have one pixel in each column or row
   return isCoveredAt(p, way.z) && (before < reach || isCoveredAt(p - way * reach, way.z)) &&
          (after < reach || isCoveredAt(p + way * reach, way.z));
 }
