@@ -93,7 +93,9 @@ d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
   if (test == d3d::LineTest::Hidden) kind.depth.write = false, kind.depth.writeMask = 0;
   enter(kind.pass);
   if (kind.pass == d3d::Pass::InOrder) flushFaces();
-  return strokesFor(kind, test);
+  d3d::Strokes& strokes = strokesFor(kind, test);
+  if (!context_->renderState->view2d) strokes.lieInSpace();
+  return strokes;
 }
 
 template <class Plan>

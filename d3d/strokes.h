@@ -93,6 +93,8 @@ class Strokes {
     std::memcpy(&words_[at], weights, words * sizeof words_[0]);
   }
   void add(const FaceBatch& faces, bool opaque);
+  // Some may slope, though none does in the part of the picture that is painted: that looks as in the whole.
+  void lieInSpace() { has_.slopes = true; }
   // Leaves out what is not seen in a picture of this size.
   void add(const Piece& piece, Vec2<int32_t> picture) {
     if (piece.from != piece.to) pile_.forget();

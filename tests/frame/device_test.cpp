@@ -476,21 +476,32 @@ TEST_P(Device, HighlightsOverEverythingHideTheLinesBehindThem) {
   for (int x = 22; x < 69; ++x) EXPECT_EQ(picture.at(x, 30), 0xFFFF00u) << x;
 }
 
-// Its short pieces meet within pixels, and the part lacks the fill.
-TEST_P(Device, ACurveLooksTheSameWithAFillBesideIt) {
+// A curve, whose short pieces meet within pixels, beside a fill; and lines in a row beside one that slopes. The part
+// lacks what lies beside.
+TEST_P(Device, LinesLookTheSameInAPart) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
   rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
-  rd_resetView(bound->view);
-  std::vector<double> curve;
-  for (int i = 0; i < 40; ++i)
-    curve.insert(curve.end(), {5 + 1.3 * i, 20 + 8 * std::sin(i * 0.3), 4 * std::cos(i * 0.5)});
-  bound->element(rd_defineMatSymb(0x5A78, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 40, curve.data()); });
-  rectangle(*bound, 0x602000, 70, 10, 20, 20);
-  rd_paintFrame(bound->view, 9, nullptr, nullptr);
-  const Picture whole = bound->picture();
-  const double part[] = {64, 64};
-  ASSERT_EQ(rd_paintFrame(bound->view, 9, bound->corner, part), 0);
-  EXPECT_TRUE(samePicture(bound->picture(), whole));
+  const auto line = [this](uint32_t colour, const std::vector<double>& at) {
+    bound->element(rd_defineMatSymb(colour, 0, 1, 0),
+                   [&](RDElement* e) { rd_addLineStrip(e, int32_t(at.size() / 3), at.data()); });
+  };
+  for (const bool curved : {true, false}) {
+    rd_resetView(bound->view);
+    if (curved) {
+      std::vector<double> curve;
+      for (int i = 0; i < 40; ++i)
+        curve.insert(curve.end(), {5 + 1.3 * i, 20 + 8 * std::sin(i * 0.3), 4 * std::cos(i * 0.5)});
+      line(0x5A78, curve), rectangle(*bound, 0x602000, 70, 10, 20, 20);
+    } else {
+      line(0x303030, {5, 20, 5, 60, 31, 5}), line(0x303030, {5, 20, 0, 60, 31, 0}), line(0, {70, 9, 5, 90, 20, 0});
+      line(0x80000000, {5, 50, 0, 90, 55, 0});  // glass may follow behind them
+    }
+    rd_paintFrame(bound->view, 9, nullptr, nullptr);
+    const Picture whole = bound->picture();
+    const double part[] = {64, 64};
+    ASSERT_EQ(rd_paintFrame(bound->view, 9, bound->corner, part), 0);
+    EXPECT_TRUE(samePicture(bound->picture(), whole)) << curved;
+  }
 }
 
 // A fill with a texture, or one in a clip, has a draw of its own, also where it lies behind the line.
