@@ -33,7 +33,7 @@ RD_API void rd_deleteFonts(void);
    their size in pixels are made anew when the scale changes. It has the colour of lines.
    Bit 0 of a character's flag underlines it, as wide as its ink, where the view shows underlines; flags may be null.
    Text is painted over the rest of a finished picture, by rd_paintFrame or rd_paintLast; with view attribute 0x800 it
-   is painted with its element. */
+   is painted with its element. Except in plans, glass in its plane tints it: lift it a little. */
 RD_API void rd_addTextString(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
                              const uint16_t* codes, const double* positions, const double* x_directions,
                              const double* y_directions, const uint8_t* flags);

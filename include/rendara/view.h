@@ -94,9 +94,10 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
    parallel view, which sees a pixel's size more at both ends of its depth: cut thin slices out with a clip. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
-/* A view of a plan. Its points, too, have three coordinates; elements lie at the depths of rd_beginElement2d. It tells
-   some millions of depths apart, and sees at most 16777211 units down from its near side: also where a unit is a
-   nanometre, layers want depths of 1, 2, 3. */
+/* A view of a plan, the best one for flat artwork: with attribute 0x200 of its list, later elements lie over earlier
+   ones. Its points, too, have three coordinates; elements lie at the depths of rd_beginElement2d. It tells some
+   millions of depths apart, and sees at most 16777211 units down from its near side: also where a unit is a nanometre,
+   layers want depths of 1, 2, 3. */
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
 /* The distances count from the eye along its direction; the near one is above 0, and what lies before it is not seen.
    `left` to `top` are units around that line, in perspective measured at the projection distance. */
@@ -246,10 +247,11 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
    plate: what is seen of fills that were covered too early follows once more, but in wireframe display the one that
    comes later covers the other. There, under one symbology, the newest geometry comes first, at any depth: add a ridge
    before its roof. Of fills in one plane the one that was assigned last is on top, below texts and, in plans, glass,
-   hatches and icons. Highlights of mode 2 come at the end. Except in wireframe display lines, then glass follow after
-   the fills, and only what is seen of them; where the window shows hidden edges, these come with their own width and
-   style. Where it shows only lines of solids, fills have the colour of the paper, and come once, over what is not cut:
-   pictures, texts, and what was drawn in another order than that of depth. */
+   hatches and icons; other windows show these on top as well, so lift them off their plane there. Highlights of mode 2
+   come at the end. Except in wireframe display lines, then glass follow after the fills, and only what is seen of them;
+   where the window shows hidden edges, these come with their own width and style. Where it shows only lines of solids,
+   fills have the colour of the paper, and come once, over what is not cut: pictures, texts, and what was drawn in
+   another order than that of depth. */
 
 /* A path: op codes with their points (x and y for each, y up from the bottom of the page) and the id of the element.
    "m" moves and "l" draws a line to one point, "c" draws a cubic curve with three, "h" closes and takes none. The count
