@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/restore.h"
+#include "display/display_context.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
 #include "draw/page_piece.h"
@@ -41,10 +42,16 @@ void sendPlace(RDView& view, const GeomByType& kind) {
   if (exports.clip) {
     clipStates = drawAsClipPath(view, [&] {
       constexpr uint16_t around[] = {0, 1, 3, 2};
+      DisplayContext& clip = *context.displayContext;
+      if (clip.clipPathMode()) {
+        clip.setPointArrays(4, corners, nullptr, nullptr, nullptr);
+        return clip.drawIndexedFaces(false, true, TriFaceGroup::Quads, 4, around);
+      }
       context.fx->setTransformPoints(false);
       context.fx->faces(
           {.kind = FaceKind::Quads, .indexCount = 4, .indices = around, .vertexCount = 4, .positions = corners});
     });
+    if (!clipStates) return;  // nothing of it is seen
   }
   Vec2f points[4];
   projectPointsToPixels2d(context, 4, corners, points);

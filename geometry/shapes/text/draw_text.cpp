@@ -6,6 +6,7 @@
 
 #include "base/restore.h"
 #include "base/vertex_arena.h"
+#include "display/clip_compile.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
@@ -176,10 +177,28 @@ bool isAway(const RDDrawContext& context, const Glyph* glyph, const ViewMargin& 
   return isOutsideView(*context.renderState, corners, margin);
 }
 
-// Offers the string to a host that draws text itself; true when it did.
+// Whether the clip of the element cuts nothing off.
+bool isWhole(const RDDrawContext& context, const Text& text) {
+  if (!context.displayContext->clipPathMode()) return true;
+  for (size_t i = 0; i < text.count; ++i) {
+    std::array<Vec3f, 4> corners = text.cornersOf(i);
+    for (Vec3f& p : corners) p = context.placement.toView(p);
+    const auto isInside = [&](const ClipPlane* plane) {
+      return std::ranges::all_of(corners, [&](const Vec3f& p) { return plane->distance(to<double>(p)) >= 0; });
+    };
+    bool whole = false;
+    context.displayContext->forEachVisible(
+        floatBounds({corners.size(), corners.data()}),
+        [&](std::span<const ClipPlane* const> planes) { whole |= std::ranges::all_of(planes, isInside); });
+    if (!whole) return false;
+  }
+  return true;
+}
+
+// Offers the string to a host that draws text itself; true when it did. Such a host knows nothing of the clip.
 bool exported(RDDrawContext& context, const Text& text) {
   const auto& callback = context.renderState->exports.text;
-  if (!callback || !text.count) return false;
+  if (!callback || !text.count || !isWhole(context, text)) return false;
   const size_t n = text.count;
   std::vector<Vec3f> points(3 * n);  // the places, then the ends of both directions
   for (size_t i = 0; i < n; ++i) {

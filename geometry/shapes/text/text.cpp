@@ -22,17 +22,6 @@ struct Given {
 Vec3d inSpace(const Vec3d& v) { return v; }
 Vec3d inSpace(const Vec2d& v) { return {v.x, v.y, 0}; }
 
-// Of a character, with room for an underline.
-std::array<Vec3f, 4> cornersOf(const Text& text, size_t i) {
-  const Glyph* const glyph = text.glyphs[i];
-  const Vec2f low = glyph ? glyph->low : Vec2f{0, 0}, high = glyph ? glyph->high : Vec2f{1, 1};
-  std::array<Vec3f, 4> corners;
-  for (size_t k = 0; k < 4; ++k)
-    corners[k] = text.positions[i] + text.xDirections[text.frameOf(i)] * (k & 1 ? high.x : low.x) +
-                 text.yDirections[text.frameOf(i)] * (k & 2 ? high.y : std::min(low.y, -0.2f));
-  return corners;
-}
-
 template <class In>
 void addText(RDElement* element, const Given& given) {
   const auto points = [](const double* values) { return reinterpret_cast<const In*>(values); };
@@ -75,16 +64,26 @@ void addText(RDElement* element, const Given& given) {
   for (size_t i = 0; i < n; ++i) {
     const Glyph* glyph = store->find(given.font, given.codes[i]);
     text.glyphs[i] = glyph && !glyph->empty() ? glyph : nullptr;
-    const std::array<Vec3f, 4> corners = cornersOf(text, i);
+    const std::array<Vec3f, 4> corners = text.cornersOf(i);
     builder->head->growRange(corners.size(), corners.data());
   }
 }
 
 }  // namespace
 
+std::array<Vec3f, 4> Text::cornersOf(size_t i) const {
+  const Glyph* const glyph = glyphs[i];
+  const Vec2f low = glyph ? glyph->low : Vec2f{0, 0}, high = glyph ? glyph->high : Vec2f{1, 1};
+  std::array<Vec3f, 4> corners;
+  for (size_t k = 0; k < 4; ++k)
+    corners[k] = positions[i] + xDirections[frameOf(i)] * (k & 1 ? high.x : low.x) +
+                 yDirections[frameOf(i)] * (k & 2 ? high.y : std::min(low.y, -0.2f));
+  return corners;
+}
+
 void Text::extendRange(const RDDrawContext&, Vec3f& low, Vec3f& high) const {
   for (size_t i = 0; i < count; ++i)
-    for (const Vec3f& corner : cornersOf(*this, i))
+    for (const Vec3f& corner : cornersOf(i))
       for (size_t axis = 0; axis < 3; ++axis)
         low[axis] = std::min(low[axis], corner[axis]), high[axis] = std::max(high[axis], corner[axis]);
 }

@@ -1,6 +1,7 @@
 // A string of an element: glyphs, each at a place of its own.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -21,6 +22,8 @@ struct Text : RDGeom {
   uint16_t* string = nullptr;  // of the host, ending with 0; or null
 
   size_t frameOf(size_t i) const { return ownFrames ? i : 0; }
+  // Of a character, with room for an underline.
+  std::array<Vec3f, 4> cornersOf(size_t i) const;
 
   void draw(RDDrawContext& context) override;
   // By its place: it may have to be told from that of its element.
