@@ -184,17 +184,34 @@ Rect paintTile(const Paint& paint, const Rect& tile, const Rect& part, FunctionR
 
 }  // namespace
 
-bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
-  if (!context.fillTexture) return false;
-  if (context.renderState->wireframeDisplay) return geometry.isFilled() && !context.fillHidden;
-  return geometry.isFilled() || isSolid(geometry);
+static bool isArea(RDGeom& geometry) {
+  GeomByType kind;
+  const GeomCode code = geometry.classify(kind);
+  return code == GeomCode::Shape || code == GeomCode::FullEllipse || code == GeomCode::ComplexShape;
 }
 
-static bool isTexturedLine(const RDDrawContext& context, RDGeom& geometry, GeomCode code) {
+// Only wireframe display heeds the fill word.
+bool showsFill(const RDDrawContext& context, RDGeom& geometry) {
+  return geometry.isFilled() || (!context.renderState->wireframeDisplay && (isArea(geometry) || isSolid(geometry)));
+}
+
+bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
+  if (!context.fillTexture || (context.renderState->wireframeDisplay && context.fillHidden)) return false;
+  return showsFill(context, geometry);
+}
+
+static bool isTexturedLine(const RDDrawContext& context, RDGeom& geometry) {
   if (!paintsLines(context)) return false;
+  GeomByType kind;
+  const GeomCode code = geometry.classify(kind);
   if (code == GeomCode::Wire || code == GeomCode::Spline || code == GeomCode::ArcEllipse) return true;
-  const bool area = code == GeomCode::Shape || code == GeomCode::FullEllipse || code == GeomCode::ComplexShape;
-  return area && context.renderState->wireframeDisplay && !geometry.isFilled();
+  return isArea(geometry) && !showsFill(context, geometry);
+}
+
+bool isTexturedBorder(const RDDrawContext& context, RDGeom& geometry) {
+  if (!context.renderState->wireframeDisplay || !paintsLines(context)) return false;
+  const bool shows = context.pass.filledOutline || context.element->flags & ElementFlag::NoHiddenEdges;
+  return shows && geometry.isFilled() && isArea(geometry);
 }
 
 bool isText(RDGeom& geometry) {
@@ -209,9 +226,7 @@ bool isImage(RDGeom& geometry) {
 }
 
 bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
-  GeomByType kind;
-  return isImage(geometry) || isTexturedFill(context, geometry) ||
-         isTexturedLine(context, geometry, geometry.classify(kind));
+  return isImage(geometry) || isTexturedFill(context, geometry) || isTexturedLine(context, geometry);
 }
 
 PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport) {
@@ -235,10 +250,12 @@ void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const Cove
   RDDrawContext& context = view.drawContext;
   RDWindowContext& window = *windowOf(&view);
   const uint32_t flags = context.exportFlags;
+  bool placed = false;
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     GeomByType kind;
-    if (isPlacedByHost(flags, geometry->classify(kind), kind)) return sendPlace(view, kind);
+    if (isPlacedByHost(flags, geometry->classify(kind), kind)) sendPlace(view, kind), placed = true;
   }
+  if (placed) return;
 
   const bool onGround = flags & OnGround;
   const PaintingAside aside(view, window, onGround, linesWait);

@@ -43,7 +43,7 @@ bool waits(RDDrawContext& context, const DisplayEntry& entry) {
     GeomByType kind;
     const GeomCode code = geometry->classify(kind);
     if (code == GeomCode::Text) continue;
-    const bool image = isImage(*geometry), fills = geometry->isFilled() || (image && code != GeomCode::Icon);
+    const bool image = isImage(*geometry), fills = showsFill(context, *geometry) || (image && code != GeomCode::Icon);
     bool clear = fills ? clearFills : clearLines;
     if (image) geometry->visitTextures([&](const TextureRecord* texture) { clear |= texture && texture->alphaMode; });
     if (clear) return true;
@@ -290,14 +290,21 @@ void PageOrder::deliver(const PageTurn& turn) {
 bool PageOrder::sendPictures(DisplayEntry& entry) {
   RDDrawContext& context = view_.drawContext;
   if (!view_.renderState.exports.raster) return false;
-  bool paths = false, fills = false, images = false, lines = false;
+  bool paths = false, fills = false, images = false, lines = false, borders = false;
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     const bool fill = isTexturedFill(context, *geometry), image = isImage(*geometry);
     const bool line = !fill && !image && isPicture(context, *geometry);
     paths |= !fill && !image && !line;
-    fills |= fill, images |= image, lines |= line;
+    fills |= fill, images |= image, lines |= line, borders |= isTexturedBorder(context, *geometry);
   }
-  if (!fills && !images && !lines) return false;
+  const auto sendPaths = [&] {
+    if (paths) draw_(entry, Part::Paths);
+    if (borders) paintPictures(view_, entry, false, nullptr, [&] { draw_(entry, Part::Borders); });
+  };
+  if (!fills && !images && !lines) {
+    if (borders) sendPaths();
+    return borders;
+  }
   const Piece piece = images || lines ? Piece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
   const bool isClear = piece == Piece::ClearPicture, hidesLines = piece == Piece::Picture;
   const bool keepsFills = context.fx->keepsFills();
@@ -326,7 +333,7 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
     send(nullptr);
     if (fills) sendOutlines();
   }
-  if (paths) draw_(entry, Part::Paths);
+  sendPaths();
   return true;
 }
 

@@ -231,6 +231,7 @@ class Traversal {
     if (page_ && page_->turn().textsFollow) context_.pass.text = 0;
     if (part == Part::Pictures && state_.exports.curves && context_.fillTexture)  // they follow as paths
       context_.pass.outline = context_.pass.filledOutline = 0;
+    if (part == Part::Borders) context_.pass.fill = 0;
     const bool defersWhole = !later_ && waitsAsWhole(record, pass);
     if (defersWhole) {
       requests[-pass] = 1;

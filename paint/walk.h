@@ -64,14 +64,17 @@ class WholeSides {
   RDRenderState* state_;  // null when nothing is to be done
 };
 // Vector output hands what is no path to the host as pictures: images, icons, and fills under a texture.
-// The outlines and edges of such fills are paths again.
-enum class Part { All, Pictures, Outlines, Paths, Texts };
+// The outlines and edges of such fills are paths again. The borders of other fills can be pictures, which lie on them.
+enum class Part { All, Pictures, Outlines, Paths, Borders, Texts };
 bool isText(RDGeom& geometry);
 bool isImage(RDGeom& geometry);  // or an icon
 bool isPicture(const RDDrawContext& context, RDGeom& geometry);
+bool showsFill(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry);
+bool isTexturedBorder(const RDDrawContext& context, RDGeom& geometry);
 inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
   if (part == Part::Texts) return isText(geometry);
+  if (part == Part::Borders) return isTexturedBorder(context, geometry);
   if (part == Part::Outlines) return isPicture(context, geometry);
   return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
 }

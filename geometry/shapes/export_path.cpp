@@ -258,6 +258,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
     area(false, true);
   }
   if ((fills && !decision.outline) || context.solidOnly()) return;
+  if (filled && view.wireframeDisplay && view.exports.raster && paintsLines(context)) return;  // it comes as a picture
   if (decision.cutEdges && (decision.unfilled || (fills && !waitsForFill(context)))) {
     const AtExit plain([&] { context.fx->setOutlineMode(false); });
     context.fx->setOutlineMode(!view.wireframeDisplay);

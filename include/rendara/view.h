@@ -274,7 +274,7 @@ typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
                                   int32_t material_id);
 /* A string: for each character its code, 0 where the font has no glyph, its position, and the directions in which the
-   glyph's x and y units run. Returns 0, or anything else to have the string as paths. */
+   glyph's x and y units run. Returns 0, or anything else to have it as paths, as strings come that a clip cuts. */
 typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
                                 const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                 int32_t id);

@@ -775,6 +775,59 @@ TEST(Export, ClipsAreStatesOfTheHost) {
   EXPECT_EQ(text.find("pop\n", pop + 1), std::string::npos) << text;
 }
 
+// A host that draws strings and puts in photos knows no planes.
+TEST(Export, ClipsOfPlanesCutWhatTheHostDrawsItself) {
+  static std::string strings;
+  static float end;  // of the clip path of a photo
+  static int photos;
+  strings.clear(), end = 0, photos = 0;
+  Scene scene;
+  bindPlot(scene.view);
+  const double origin[3] = {}, right[] = {8, 0, 0}, up[] = {0, 8, 0};
+  const RDGlyphRecord square[] = {
+      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
+  rd_addGlyphToFont(78, 'I', origin, 4, square, 1);
+  const std::vector<uint8_t> texels(8 * 8 * 3, 128);
+  rd_defineTile(1, nullptr, 8, 8, 0, 2, texels.data());
+  const Definition leftOf32{{{-1, 0, 0, -32}}};
+  rd_defineTransClip(scene.view, 1, 0, nullptr, 0, leftOf32.host()), rd_pushTransClip(scene.view, 1);
+  scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) {
+    for (const double x : {10, 28, 40}) {
+      const double place[] = {x, 20, 0};
+      const uint16_t code = 'I';
+      rd_addTextString(e, 78, 1, 0, &code, place, right, up, nullptr);
+    }
+  });
+  scene.element(rd_defineMatSymb(red, red, 1, 0), [](RDElement* e) {
+    const uint32_t texture = 1;
+    for (const double x : {10, 20, 40}) {
+      const double corners[] = {x, 40, 0, x + 15, 40, 0, x, 30, 0, x + 15, 30, 0};
+      rd_addMosaic(e, 1, 1, &texture, corners);
+    }
+  });
+  std::ostringstream out;
+  received = &out;
+  const auto clip = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+    for (int32_t i = 0; i < count; ++i)
+      if (ops[i] != 'h') end = std::max(end, points[0]), points += 2;
+  };
+  const auto text = [](int32_t, const uint16_t*, int32_t, const uint16_t*, const float* points, const float*,
+                       const float*, const uint8_t*, int32_t) {
+    strings += std::to_string(int(points[0] + 0.5f)) + ' ';
+    return 0;
+  };
+  const auto photo = [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t, const void* rows,
+                        double, int32_t) { photos += !rows; };
+  ASSERT_EQ(rd_paintExportPlot2(
+                scene.view, 0x20, clip, [] {}, nullptr, path<'l'>, path<'p'>, nullptr, nullptr, text, nullptr, photo),
+            0);
+  EXPECT_EQ(strings, "10 ");
+  ASSERT_EQ(out.str(), "p1 mlllh\n") << "the one that is cut";
+  for (const Vec2f& p : lastPoints) EXPECT_LE(p.x, 32.01f);
+  EXPECT_EQ(photos, 2);
+  EXPECT_NEAR(end, 32, 0.01);
+}
+
 TEST(Export, WritesATestFile) {
   setenv("RD_TESTPDF", "1", 1);
   const ScratchFolder folder;

@@ -782,3 +782,42 @@ TEST(ExportedScenes, PicturesThatAreHighlightedOverEverything) {
   rd_highlightElement(picture, 1);
   plan.expectSameExport("highlight", [&] { rd_viewSmooth(plan.view, 0, 12); });
 }
+
+TEST(ExportedScenes, BordersKeepTheirTextureAroundFills) {
+  std::vector<uint8_t> stripes;
+  for (int i = 0; i < 16; ++i) stripes.insert(stripes.end(), {uint8_t(i < 8 ? 255 : 0), 200, 0});
+  rd_defineTexture(1, nullptr, 16, 1, 0, 2, stripes.data()), rd_setLineTexture(1, 1);
+  Drawing plan(240, 180);
+  const double up[] = {0, 0, 1};
+  double x = 40;
+  for (const uint32_t fill : {0xE0E0E0u, 0x8000C000u}) {
+    const auto symbology = rd_defineFullMatSymb(0x0000FF, fill, 0, 0, 12, 12, 0, nullptr, 1, 0);
+    const double centre[] = {x, 50, 0};
+    plan.element(symbology, [&](RDElement* e) { rd_addCircle(e, centre, up, 25, 1); });
+    for (const uint32_t word : {1u, 0x8000u})
+      plan.element(symbology, [&](RDElement* e) {
+        const double left = word == 1 ? x - 25 : x + 35;
+        rd_beginComplexShape(e, word);
+        rd_addShape(e, 4, rectangle(2, 0, left, 100, left + 40, 160).data(), 1);
+        rd_endComplex(e);
+      });
+    x += 110;
+  }
+  for (const uint32_t outlines : {0, 1}) {
+    SCOPED_TRACE(outlines);
+    plan.expectSameExport(outlines ? "outlined" : "plain", [&] { rd_viewWireframe(plan.view, 0, outlines); });
+  }
+}
+
+// Only wireframe display leaves it out.
+TEST(ExportedScenes, ShapesWithoutAFillWearTheirTexture) {
+  std::vector<uint8_t> stripes;
+  for (int i = 0; i < 16; ++i) stripes.insert(stripes.end(), {uint8_t(i < 8 ? 255 : 0), 200, 0});
+  rd_defineTexture(1, nullptr, 16, 1, 0, 2, stripes.data());
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "stripes", 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+  Drawing plan(240, 180);
+  plan.element(rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, 1),
+               [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 20, 20, 200, 150).data(), 0); });
+  plan.expectSameExport("smooth", [&] { rd_viewSmooth(plan.view, 0, 4 | 8 | 32); });
+}
