@@ -481,8 +481,9 @@ TEST(Paint, TracksWhereTheSavedPictureCameBack) {
   EXPECT_EQ(scene.at(105, 25), seenWhite) << "in the window, too";
   EXPECT_EQ(scene.at(155, 25), seenRed);
   ASSERT_EQ(rd_haveRegion(scene.view, origin, size), 1);
-  EXPECT_TRUE(origin[0] > 60 && origin[0] <= 100) << origin[0];
-  EXPECT_NEAR(origin[0] + size[0], 160, 4);
+  const bool isExact = !deviceTolerance();  // devices count all that is copied
+  EXPECT_TRUE(origin[0] > (isExact ? 60 : -1) && origin[0] <= 100) << origin[0];
+  EXPECT_NEAR(origin[0] + size[0], isExact ? 160 : 200, 4);
 
   const uint32_t pixels[4] = {};
   rd_accumulateRegion(scene.view, 1);
