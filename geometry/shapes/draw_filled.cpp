@@ -25,10 +25,11 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
     d.outline = context.passNow(wireframe && fills ? pass.filledOutline : pass.outline);
   if (flat) d.boundary = context.passNow(pass.boundary);
   if (fills) d.fill = context.passNow(pass.fill);
-  d.cutEdges = d.outline && pass.outline && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
+  // Also where the fill waits for a later pass. What has none is a line, which ends at the clip.
+  d.cutEdges =
+      d.outline && (fills || fillsHidden) && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
 
   if (context.solidOnly()) return {.fill = true};
-  d.unfilled = fillsHidden;
   return d;
 }
 
@@ -76,7 +77,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   const RDRenderState& view = *context.renderState;
   const Restore lineMethod(context.lineMethod, context.edgesOn ? context.edgeMethod : context.lineMethod);
   const bool edges = d.outline && !view.wireframeDisplay, both = d.outline && d.fill;
-  const bool cutEdges = d.outline && d.cutEdges && (d.fill || d.unfilled);
+  const bool cutEdges = d.outline && d.cutEdges;
   const AtExit end([&] {
     if (edges) fx.setOutlineMode(false);
   });

@@ -12,7 +12,6 @@ struct FillDecision {
   bool outline = false, fill = false;
   bool boundary = false;  // of a flat area, as a thin line without fill
   bool cutEdges = false;  // also the edges that a clip cuts into the area
-  bool unfilled = false;  // its element shows filled areas as outlines
   explicit operator bool() const { return outline || fill || boundary; }
 };
 

@@ -226,12 +226,6 @@ static bool foldsOver(const RDDrawContext& context, const PointArray& points, st
   return towards && away;
 }
 
-// Windows paint the outline of a transparent fill before it, so that clips cut no edge into it.
-static bool waitsForFill(const RDDrawContext& context) {
-  const Transparency codes = transparencyCodes(context, nullptr);
-  return context.renderState->wireframeDisplay && codes.fill != codes.line;
-}
-
 // Glass waits for what shows through it.
 static bool waitsAsGlass(RDDrawContext& context) {
   if (!context.fx->keepsFills()) return false;
@@ -259,7 +253,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
   }
   if ((fills && !decision.outline) || context.solidOnly()) return;
   if (filled && view.wireframeDisplay && view.exports.raster && paintsLines(context)) return;  // it comes as a picture
-  if (decision.cutEdges && (decision.unfilled || (fills && !waitsForFill(context)))) {
+  if (decision.cutEdges) {
     const AtExit plain([&] { context.fx->setOutlineMode(false); });
     context.fx->setOutlineMode(!view.wireframeDisplay);
     area(true, false);

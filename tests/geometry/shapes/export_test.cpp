@@ -137,8 +137,8 @@ TEST(Export, ShapesHaveTheOutlinesAndFillsThatTheWindowShows) {
   }
 }
 
-// Where a clip cuts a fill, its outline is closed only when the window paints both together.
-TEST(Export, OutlinesEndAtClipsAsInTheWindow) {
+// Also where the window paints the fill later than its outline.
+TEST(Export, OutlinesOfFillsAreClosedAlongClipsAsInTheWindow) {
   const Definition half{{{0, 1, 0, 50}}};
   for (const bool glass : {false, true}) {
     BoundView view(100, 100);
@@ -147,9 +147,11 @@ TEST(Export, OutlinesEndAtClipsAsInTheWindow) {
     const double square[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
     view.element(rd_defineMatSymb(0x0000FF, glass ? 0x80FF0000 : 0xFF0000, 1, 0),
                  [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+    const Picture seen = view.paint();
+    EXPECT_TRUE(seen.at(30, 50) == 0xFF0000 || seen.at(30, 49) == 0xFF0000) << glass;
     ptrdiff_t lines = 0;
     for (const Path& path : exported(view)) lines += path.filled ? 0 : std::ranges::count(path.ops, 'l');
-    EXPECT_EQ(lines, glass ? 3 : 5) << "the cut comes in two parts";
+    EXPECT_EQ(lines, 5) << "the cut comes in two parts";
   }
 }
 
