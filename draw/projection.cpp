@@ -76,6 +76,10 @@ void updateProjection(RDRenderState& state) {
       row[1] = m[3] * y + m[1] * aspect * x;
       row[0] = m[2] / aspect * y + m[0] * x;
     }
+    // Around the middle of the pixels, which are seen at their upper left corner.
+    const Vec2f corner{-0.5f, 0.5f}, moved = corner - turned(state.plotMatrix, corner);
+    const float right = 2 * moved.x / float(state.viewport.w), up = 2 * moved.y / float(state.viewport.h);
+    for (auto& row : p) row[0] += right * row[3], row[1] += up * row[3];
   }
   applySubRect(state, p);
   std::copy_n(&p[0][0], 16, &state.projection[0][0]);
