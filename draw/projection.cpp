@@ -58,6 +58,11 @@ Box seenBox(const RDRenderState& state) {
 
 }  // namespace
 
+Vec2f asideOfTurned(const RDRenderState& state) {
+  constexpr Vec2f corner{-0.5f, 0.5f};
+  return state.plotRotated ? corner - turned(state.plotMatrix, corner) : Vec2f();
+}
+
 void updateProjection(RDRenderState& state) {
   const ViewDefinition& def = state.def;
   const Box box = seenBox(state);
@@ -76,9 +81,8 @@ void updateProjection(RDRenderState& state) {
       row[1] = m[3] * y + m[1] * aspect * x;
       row[0] = m[2] / aspect * y + m[0] * x;
     }
-    // Around the middle of the pixels, which are seen at their upper left corner.
-    const Vec2f corner{-0.5f, 0.5f}, moved = corner - turned(state.plotMatrix, corner);
-    const float right = 2 * moved.x / float(state.viewport.w), up = 2 * moved.y / float(state.viewport.h);
+    const Vec2f aside = asideOfTurned(state);
+    const float right = 2 * aside.x / float(state.viewport.w), up = 2 * aside.y / float(state.viewport.h);
     for (auto& row : p) row[0] += right * row[3], row[1] += up * row[3];
   }
   applySubRect(state, p);

@@ -35,3 +35,6 @@ Rect clipToBox(const RDRenderState& state, const Rect& area);
 std::vector<Vec2d> seenBox(const RDRenderState& state, const Rect& area);
 // The box around a rectangle that one of the matrices of a turned plot turns around the viewport's middle.
 Rect boxOfTurned(const RDRenderState& state, const float (&matrix)[4], const Rect& r);
+// So many pixels to the right and up it is painted aside, because pixels are seen at their upper left corner: so it has
+// the very pixels of an upright one.
+Vec2f asideOfTurned(const RDRenderState& state);

@@ -290,7 +290,8 @@ SoftArea::Raster SoftArea::findRaster() const {
     const Rect seen = intersection(all, boxOfTurned(state, state.plotInverse, page));
     part = intersection(page, boxOfTurned(state, state.plotMatrix, seen));
     const Vec2f middle{(view.xMin + view.xMax) / 2, (view.yMin + view.yMax) / 2};
-    at = toPixels(Vec2f{origin.x, origin.y} - middle) + Vec2f{float(all.w) / 2, float(all.h) / 2};
+    at =
+        toPixels(Vec2f{origin.x, origin.y} - middle) + Vec2f{float(all.w) / 2, float(all.h) / 2} + asideOfTurned(state);
     above = float(all.h) - at.y;
   }
   const Vec2f around{2 + float(all.w) * 1e-6f, 2 + float(all.h) * 1e-6f};
