@@ -231,7 +231,7 @@ d3d::DrawKind DeviceGlib::kindNow(d3d::LineTest test) {
   kind.colour = colourWrite_;
   // Without light nothing has to wait.
   const bool hasLayers = inShadows_ && lightsInMerge();
-  const bool inOrder = (state.view2d && !state.linesWait() && !hasLayers) || state.wireframeDisplay ||
+  const bool inOrder = (state.view2d && context_->passKind == PassKind::Overlay && !state.linesWait() && !hasLayers) || state.wireframeDisplay ||
                        context_->overlayLevel || context_->flatDrawing;
   // Glass that comes before its pass has nothing but its order, unless it asks.
   const bool loose = !depthTest_ || (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);

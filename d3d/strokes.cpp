@@ -174,31 +174,30 @@ bool Strokes::maySwap(uint32_t stroke) const {
   }
 }
 
-constexpr float slopingFace = -1, slopingLine = 2;
-
-float Strokes::levelOf(uint32_t stroke, const View& view) const {
+Strokes::Level Strokes::levelOf(uint32_t stroke, const View& view) const {
   constexpr float flat = 0x1p-22f;
-  const auto level = [](const float(&z)[4], float sloping) {
+  const auto level = [](const float(&z)[4]) {
     const auto [far, near] = std::ranges::minmax(z);
-    return near - far <= flat ? far : sloping;
+    return near - far <= flat ? Level{far, true} : Level{(z[0] + z[1] + z[2] + z[3]) / 4, false};
   };
   switch (stroke >> 29) {
     case Thin::kind: {
       const Thin t = recordOf<Thin>(stroke);
-      return std::abs(t.dz) * float(t.flags >> 16) <= flat ? t.z : slopingLine;
+      const float rise = t.dz * float(t.flags >> 16);
+      return std::abs(rise) <= flat ? Level{t.z, true} : Level{t.z + rise / 2, false};
     }
     case Piece::kind:
-      return level(recordOf<Piece>(stroke).z, slopingLine);
+      return level(recordOf<Piece>(stroke).z);
     case Disc::kind:
-      return recordOf<Disc>(stroke).z;
+      return {recordOf<Disc>(stroke).z, true};
     case Mask::kind: {
       const Mask m = recordOf<Mask>(stroke);
-      return m.dzdx == 0 && m.dzdy == 0 ? m.z : slopingLine;
+      const float rise = m.dzdx * float(m.width) + m.dzdy * float(m.height);
+      return {m.z + rise / 2, m.dzdx == 0 && m.dzdy == 0};
     }
     default: {
       const Face f = recordOf<Face>(stroke);
-      return level({view.depthOf(f.z[0]), view.depthOf(f.z[1]), view.depthOf(f.z[2]), view.depthOf(f.z[3])},
-                   slopingFace);
+      return level({view.depthOf(f.z[0]), view.depthOf(f.z[1]), view.depthOf(f.z[2]), view.depthOf(f.z[3])});
     }
   }
 }
@@ -206,42 +205,37 @@ float Strokes::levelOf(uint32_t stroke, const View& view) const {
 size_t Strokes::sortByDepth(const View& view) {
   struct Placed {
     uint32_t run;  // of things that may swap, or one that may not
+    bool loose;
     float level;
     uint32_t plane, stroke;
     size_t end;
   };
   std::vector<Placed> placed;
   placed.reserve(order_.size());
-  // Among lines that slope, those that lie in no plane of faces belong to them: the ends of an arc may be level.
-  std::vector<float> planes;
-  if (has_.slopes && has_.faces)
-    for (const uint32_t stroke : order_) {
-      const float level = stroke >> 29 == Face::kind ? levelOf(stroke, view) : slopingFace;
-      if (level != slopingFace && (planes.empty() || planes.back() != level)) planes.push_back(level);
-    }
-  std::ranges::sort(planes);
-  const auto isAlone = [&](float level) {
-    const auto near = std::ranges::lower_bound(planes, level - samePlane);
-    return has_.slopes && (near == planes.end() || *near > level + samePlane);
-  };
+  constexpr size_t many = 10000;  // nobody sees which soft edge lies over which
   bool sorted = true;
   for (uint32_t run = 0; const uint32_t stroke : order_) {
-    const bool stays = !maySwap(stroke);
-    float level = levelOf(stroke, view);
-    if (stroke >> 29 < Face::kind && isAlone(level)) level = slopingLine;
+    const bool stays = !maySwap(stroke), isFace = stroke >> 29 == Face::kind;
+    const auto [depth, isFlat] = levelOf(stroke, view);
+    const bool loose = !isFace && !isFlat;
+    const float level = loose ? order_.size() < many ? depth : 0 : isFlat ? depth : -1;
     run += stays;
     if (!placed.empty()) {
-      placed.back().end = placeOf(stroke);
-      sorted &= run != placed.back().run || level >= placed.back().level - samePlane;
+      Placed& last = placed.back();
+      last.end = placeOf(stroke);
+      sorted &= run != last.run || loose > last.loose || (loose == last.loose && level >= last.level - samePlane);
     }
-    placed.push_back({run, level, 0, stroke, words_.size()});
+    placed.push_back({run, loose, level, 0, stroke, words_.size()});
     run += stays;
   }
   if (!sorted) {
     // What lies in one plane keeps its order, whatever rounding makes of its depths.
-    std::ranges::sort(placed, {}, &Placed::level);
-    for (size_t i = 1; i < placed.size(); ++i)
-      placed[i].plane = placed[i - 1].plane + (placed[i].level - placed[i - 1].level > samePlane);
+    std::ranges::sort(placed, {}, [](const Placed& p) { return std::pair(p.loose, p.level); });
+    for (size_t i = 1; i < placed.size(); ++i) {
+      const Placed& before = placed[i - 1];
+      placed[i].plane =
+          before.plane + (placed[i].loose != before.loose || placed[i].level - before.level > samePlane);
+    }
     std::ranges::sort(placed, {}, [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); });
     std::vector<uint32_t> words;
     words.reserve(words_.size()), order_.clear();
@@ -252,7 +246,7 @@ size_t Strokes::sortByDepth(const View& view) {
     words_ = std::move(words);
   }
   size_t loose = placed.size();
-  while (loose && placed[loose - 1].level == slopingLine) --loose;
+  while (loose && placed[loose - 1].loose) --loose;
   return loose;
 }
 
@@ -264,9 +258,10 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bo
   const bool keepsNearest = task.hides && draw.depth.compare == gpu::Compare::GreaterEqual;
   if (byDepth) {
     task.more &= keepsNearest;
-    const bool inLayers = has_.faces || (task.more && !has_.slopes);
-    if (!inLayers && has_.space && draw.depth.test) task.loose = 0;
-    if (inLayers && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over) task.loose = sortByDepth(view);
+    const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && draw.depth.test;
+    if ((inLayers || inSpace) && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over)
+      task.loose = sortByDepth(view);
+    if (!inLayers && inSpace) task.loose = 0;
   }
 
   // Each takes two triangles. The records of so many fit into what any shader can read.

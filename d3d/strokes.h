@@ -172,8 +172,12 @@ class Strokes {
   // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
   // hide nothing. Lines that slope may lie before and behind the same thing: they come last, from the answer on.
   size_t sortByDepth(const View& view);
-  // The depth of what lies in a plane along the screen; before or behind all of them for what does not.
-  float levelOf(uint32_t stroke, const View& view) const;
+  // Where something lies in depth, about, and whether all of it does so exactly.
+  struct Level {
+    float depth = 0;
+    bool isFlat = false;
+  };
+  Level levelOf(uint32_t stroke, const View& view) const;
   void drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task, const View& view, Vec2<int32_t> pageEnd,
                    size_t first, size_t last);
   bool isCharacter(uint32_t stroke) const {

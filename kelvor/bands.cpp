@@ -39,7 +39,7 @@ Bands::Bands() = default;
 Bands::~Bands() { settle(); }
 
 void Bands::setTarget(const RasterTarget& target) {
-  settle();
+  endLate(), settle();
   if (const bool several = usableCores() > 1; several != several_)
     several_ = several, current_.reset(), other_.reset();  // they differ in size
   if (!rows_ || target.width != target_.width || target.height != target_.height || target.top != target_.top ||
@@ -66,14 +66,13 @@ void Bands::paintOthers() {
 }
 
 void Bands::paintAtOnce() {
-  settle();
+  endLate(), settle();
   waits_ = false;
 }
 
 // The other threads begin with what waits, and the caller with the next batch.
 void Bands::handOver() {
   Crew& crew = Crew::ofProcess();
-  ++serial_;
   if (!crew.present()) {
     current_->close(*rows_);
     current_->paintAll(current_->work >= worthSharing);
@@ -88,6 +87,7 @@ void Bands::handOver() {
 }
 
 void Bands::settle() {
+  if (late_.refers) endLate();
   if (!current_ || (current_->empty() && !inFlight_)) return;
   Crew& crew = Crew::ofProcess();
   if (inFlight_) crew.finish();
@@ -100,17 +100,45 @@ void Bands::settle() {
     else
       current_->paintAll(large);
   }
-  current_->reset(), ++serial_;
+  current_->reset();
+}
+
+void Bands::forgetDraws() {
+  if (current_) current_->forgetDraws();
+  if (!late_.empty()) late_.items().forgetDraws();
+}
+
+void Bands::letWaitLonger(LateDraws::Level level, bool isFaces) {
+  isLate_ = canWait() && late_.begin(level, isFaces);
+  isLate_ ? void(waits_ = true) : endLate();
+}
+
+void Bands::endLate() {
+  isLate_ = false;
+  if (late_.empty()) return;
+  late_.addTo(*current_), late_ = {};
+  wait();
+}
+
+DrawnItems& Bands::taking() { return isLate_ ? late_.items() : *current_; }
+
+bool Bands::isFull(size_t itemSize) {
+  return !taking().items.hasRoom(itemSize + 4) || (!isLate_ && current_->isFull());
+}
+
+void Bands::makeRoom() {
+  if (!isLate_) return handOver();
+  if (!late_.grow()) endLate(), handOver();
 }
 
 // Where the batch keeps the draw.
 uint16_t Bands::number(Kept& kept) {
-  if (kept.batch_ == serial_) return kept.number_;
+  if (kept.serial_ == taking().serial) return kept.number_;
   const Draw& d = kept.draw_;
   const size_t discs = d.disc.weights ? size_t(d.disc.size) * size_t(d.disc.size) : 0;
   const size_t needed = (discs + patternSteps) * sizeof(float) + sizeof(SampledTexture) + 64;  // and what is rounded up
-  if (current_->draws.size() == Batch::mostDraws || current_->extrasUsed + needed > Batch::extraBytes) handOver();
-  Batch& b = *current_;
+  if (taking().draws.size() == Batch::mostDraws || taking().extrasUsed + needed > Batch::extraBytes) makeRoom();
+  DrawnItems& b = taking();
   b.draws.push_back(d);
   Draw& copy = b.draws.back();
   constexpr size_t ahead = 3;  // see ItemList::add
@@ -118,23 +146,25 @@ uint16_t Bands::number(Kept& kept) {
     takeToWrite(reinterpret_cast<const std::byte*>(b.draws.data() + b.draws.size() + ahead - 1), sizeof(Draw));
   if (discs) copy.disc.weights = const_cast<float*>(b.extra(d.disc.weights, discs));
   if (d.state.pattern) copy.state.patternSteps = b.extra(d.state.patternSteps, patternSteps);
-  if (d.state.texture) copy.state.texture = b.extra(d.state.texture, 1);
-  kept.batch_ = serial_, kept.number_ = uint16_t(b.draws.size() - 1);
+  if (d.state.texture) copy.state.texture = b.extra(d.state.texture, 1), late_.refers |= isLate_;
+  kept.serial_ = b.serial, kept.number_ = uint16_t(b.draws.size() - 1);
   return kept.number_;
 }
 
 std::byte* Bands::add(Kept& kept, ItemKind kind, int count, size_t size, int top, int end, float work) {
-  if (!current_->items.hasRoom(size + 4) || current_->isFull()) handOver();
+  if (isFull(size)) makeRoom();
   const uint16_t n = number(kept);
-  current_->work += work;
+  DrawnItems& b = taking();
+  b.work += work;
   wait();
-  return current_->items.add({n, kind, uint8_t(count)}, size, rows_->band[size_t(top)], rows_->band[size_t(end - 1)]);
+  return b.items.add({n, kind, uint8_t(count)}, size, rows_->band[size_t(top)], rows_->band[size_t(end - 1)]);
 }
 
 void Bands::clear(const Clearing& c) {
   const int top = std::max(c.area.top, target_.top), end = std::min(c.area.bottom, target_.bottom());
   if (top >= end || !target_.depth) return;
   const float work = float(end - top) * float(c.area.right - c.area.left) / 10;
+  isLate_ = false;
   waits_ = (several_ || work >= largeWork) && canWait();
   if (paintsNow()) return kelvor::clear(target_, c, target_.top, target_.bottom());
   Draw draw;
@@ -234,6 +264,7 @@ void Bands::masks(Kept& kept, std::span<const Mask> masks) {
   }
   if (paintsNow()) return kept->masks(kept->state, masks);
   const ClipRect& clip = kept->state.clip;
+  late_.refers |= isLate_;
   for (; !masks.empty(); masks = masks.subspan(std::min(masks.size(), Item::mostMasks))) {
     const std::span part = masks.first(std::min(masks.size(), Item::mostMasks));
     int top = clip.bottom, end = clip.top;
@@ -258,8 +289,8 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
   std::byte* const to = add(kept, ItemKind::Glyph, 0, sizeof given, top, end,
                             glyphWork + kept->pixelCost * float(end - top) * float(width));
   GlyphItem g = given;
-  if (copies) {
-    Store& store = current_->store;
+  if (copies || isLate_) {
+    Store& store = taking().store;
     g.loops.points = {store.copy(g.loops.points.data(), g.loops.points.size()), g.loops.points.size()};
     g.loops.ends = {store.copy(g.loops.ends.data(), g.loops.ends.size()), g.loops.ends.size()};
     g.middle.ends = {store.copy(g.middle.ends.data(), g.middle.ends.size()), g.middle.ends.size()};
@@ -294,10 +325,12 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
   const int crossed = rows_->band[size_t(end - 1)] - rows_->band[size_t(top)];
   if (crossed > (several_ ? 8 : 2)) {
     if (several_) return false;
-    paintOthers(), writeDepths();
-    PiecePainter painter;
-    painter.addStrip(*kept, kept->state, places, closed);
-    return painter.finish(*kept, kept->state), true;
+    if (!isLate_) {
+      paintOthers(), writeDepths();
+      PiecePainter painter;
+      painter.addStrip(*kept, kept->state, places, closed);
+      return painter.finish(*kept, kept->state), true;
+    }
   }
   const float work = float(places.size()) * (4 * faceWork + kept->pixelCost * reach * reach);
   std::memcpy(
@@ -349,7 +382,7 @@ struct Bands::ToPixels {
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
   if (othersWait() && faces.count <= fewFaces && current_->items.count < fewItems) waits_ = canWait();
-  if (waits_ && faces.count >= worthPreparing && addPrepared(kept, given, load, faces)) return;
+  if (waits_ && !isLate_ && faces.count >= worthPreparing && addPrepared(kept, given, load, faces)) return;
   FaceSource source = given;
   source.lit = &lit_;
   if (source.lighting) lit_.begin(source.count);

@@ -6,10 +6,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 #include "base/settle.h"
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
+#include "kelvor/late_draws.h"
 #include "kelvor/line_receiver.h"
 #include "kelvor/raster/flat_rows.h"
 
@@ -17,6 +19,7 @@ namespace kelvor {
 
 struct BandRows;
 struct Batch;
+struct DrawnItems;
 struct FaceWork;
 struct Workplace;
 
@@ -30,12 +33,12 @@ class Bands final : public Waiting {
     void set(const Draw& draw) {
       if (!(draw == draw_)) change() = draw;
     }
-    Draw& change() { return batch_ = 0, draw_; }
+    Draw& change() { return serial_ = 0, draw_; }
 
    private:
     friend Bands;
     Draw draw_;
-    uint32_t batch_ = 0;
+    uint64_t serial_ = 0;  // of the items that have it
     uint16_t number_ = 0;
   };
 
@@ -43,16 +46,29 @@ class Bands final : public Waiting {
   ~Bands();
   void setTarget(const RasterTarget& target);
   void settle() override;
-  // The same, and all depths are written.
-  void complete() { settle(), writeDepths(); }
+  // The same for late draws, too, and all depths are written.
+  void complete() { endLate(), settle(), writeDepths(); }
+  void writeDepths() {
+    if (target_.flat) target_.flat->writeAll(target_.depth);
+  }
   // Begins a draw: it waits, unless there is only one core or no memory.
-  void begin() { waits_ = several_ && canWait(); }
+  void begin() { isLate_ = false, waits_ = several_ && canWait(); }
   // This draw waits on one core as well.
   void letWait() { waits_ = canWait(); }
+  // This draw is late: others come before it until endLate(), but for those that lie in its plane.
+  void letWaitLonger(LateDraws::Level level, bool isFaces);
+  // Those that come from now on lie over late ones.
+  void endLate();
+  bool anyLate() const { return !late_.empty(); }
+  bool anyLateAt(LateDraws::Level level) const { return late_.has(level); }
+  // Late draws of a picture that is shown before its end, and goes on later.
+  LateDraws pauseLate() const { return late_; }
+  void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }
+  void forgetLate() { late_ = {}; }
   // This draw is painted at once.
   void paintAtOnce();
   // A texture, pattern or disc that draws point to has other contents now.
-  void forgetDraws() { ++serial_; }
+  void forgetDraws();
 
   // Take what a draw consists of. Corners lie on the raster.
   void clear(const Clearing& clearing);
@@ -98,13 +114,14 @@ class Bands final : public Waiting {
     if (!waits_) paintOthers(), writeDepths();
     return !waits_;
   }
-  void writeDepths() {
-    if (target_.flat) target_.flat->writeAll(target_.depth);
-  }
   bool othersWait() const;
   void paintOthers();
   bool hasMemory();
   void handOver();
+  // Where the items of this draw go.
+  DrawnItems& taking();
+  bool isFull(size_t itemSize);
+  void makeRoom();
   uint16_t number(Kept& draw);
   void addLines(Kept& draw, ItemKind kind, std::span<const Vec3f> places, std::span<const LineJoint> start);
   std::byte* add(Kept& draw, ItemKind kind, int count, size_t size, int top, int end, float work);
@@ -114,7 +131,8 @@ class Bands final : public Waiting {
   RasterTarget target_;
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
-  uint64_t serial_ = 1;  // of the batch and of the contents that draws point to
+  bool isLate_ = false;  // this draw
+  LateDraws late_;
   Kept clearing_;
   std::unique_ptr<BandRows> rows_;
   std::unique_ptr<Workplace[]> places_;  // of the threads

@@ -127,22 +127,27 @@ void Batch::prepare(Prepared& p) {
           {p.out, *rows, p.draw}, draw.state, draw.little, false, p.source.textured, p.source.vertexColours});
 }
 
+Batch::Part Batch::partOf(const Run& run) const {
+  if (run.prepared) return {run.prepared->out, draws, 0, run.prepared->out.count};
+  const DrawnItems& owner = run.guest ? *run.guest : *this;
+  return {owner.items, owner.draws, run.from, run.end};
+}
+
 void Batch::paint(int band) {
   const int top = rows->top + band * rows->rows;
   Painting painter(places[Crew::thread()], top, std::min(top + rows->rows, rows->end));
   const __m128i here = _mm_set1_epi8(char(band));
   const auto load = [](const uint8_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
   for (const Run& run : runs) {
-    const ItemList& list = run.prepared ? run.prepared->out : items;
-    const size_t end = run.prepared ? list.count : run.end;
-    for (size_t i = run.prepared ? 0 : run.from; i < end; i += 16) {
+    const auto [list, from, first, end] = partOf(run);
+    for (size_t i = first; i < end; i += 16) {
       const __m128i begun = _mm_cmpeq_epi8(_mm_min_epu8(load(list.first + i), here), load(list.first + i));
       const __m128i open = _mm_cmpeq_epi8(_mm_max_epu8(load(list.last + i), here), load(list.last + i));
       auto found = uint32_t(_mm_movemask_epi8(_mm_and_si128(begun, open)));
       if (end - i < 16) found &= (1u << (end - i)) - 1;
       for (; found; found &= found - 1) {
         const Item& item = list[i + size_t(std::countr_zero(found))];
-        painter->paint(draws[item.draw], item);
+        painter->paint(from[item.draw], item);
       }
     }
   }
@@ -156,9 +161,8 @@ void Batch::paintAll(bool large) {
   for (Prepared& p : prepared) prepare(p);
   Painting painter(places[0], rows->top, rows->end);
   for (const Run& run : runs) {
-    const ItemList& list = run.prepared ? run.prepared->out : items;
-    for (size_t i = run.prepared ? 0 : run.from, end = run.prepared ? list.count : run.end; i < end; ++i)
-      painter->paint(draws[list[i].draw], list[i]);
+    const auto [list, from, first, end] = partOf(run);
+    for (size_t i = first; i < end; ++i) painter->paint(from[list[i].draw], list[i]);
   }
 }
 

@@ -106,11 +106,45 @@ struct Workplace {
   std::optional<ItemPainter> painter;
 };
 
-struct Batch final : Crew::Job {
-  // Other cores begin when it is full, but one core goes through the pixels once for each batch.
-  static constexpr size_t itemBytes = 1 << 20, itemBytesAlone = 4 << 20;
+// Items with their draws, and copies of what these point to.
+struct DrawnItems {
   static constexpr size_t mostItems = 1 << 16, mostDraws = 4096;
   static constexpr size_t extraBytes = 512 << 10;  // patterns, discs and textures
+
+  const size_t size;  // of the items, in bytes
+  std::unique_ptr<std::byte[]> memory{new std::byte[ItemList::sizeFor(size, mostItems) + extraBytes]};
+  ItemList items;
+  std::byte* const extras = memory.get() + ItemList::sizeFor(size, mostItems);
+  size_t extrasUsed = 0;
+  std::vector<Draw> draws;
+  Store store;
+  float work = 0;
+  uint64_t serial = 0;  // of the draws: others, another number
+
+  explicit DrawnItems(size_t itemSize) : size(itemSize) { draws.reserve(mostDraws), reset(); }
+  void reset() {
+    items.useMemory(memory.get(), size, mostItems);
+    draws.clear(), store.reset(), forgetDraws();
+    extrasUsed = 0, work = 0;
+  }
+  // What they point to has other contents now.
+  void forgetDraws() { serial = ++lastSerial; }
+  // A copy of what a draw points to.
+  template <class T>
+  const T* extra(const T* from, size_t n) {
+    std::byte* const to = extras + extrasUsed;
+    std::memcpy(static_cast<void*>(to), from, n * sizeof(T));
+    extrasUsed += (n * sizeof(T) + 15) & ~size_t(15);
+    return reinterpret_cast<const T*>(to);
+  }
+
+ private:
+  static inline std::atomic<uint64_t> lastSerial = 0;
+};
+
+struct Batch final : DrawnItems, Crew::Job {
+  // Other cores begin when it is full, but one core goes through the pixels once for each batch.
+  static constexpr size_t itemBytes = 1 << 20, itemBytesAlone = 4 << 20;
   static constexpr size_t preparedBytes = 24 << 20;
   static constexpr size_t mostWorks = 8192;  // small draws
   static constexpr size_t worthATask = 512;  // faces of them
@@ -123,46 +157,39 @@ struct Batch final : Crew::Job {
     ItemList out;
     size_t firstWork = 0, works = 0, mostFaces = 0;  // of small ones
   };
-  // Items that follow each other: of a prepared draw, or so many of the list.
+  // Items that follow each other: of a prepared draw, or so many of the list or of a guest's.
   struct Run {
     const Prepared* prepared;
     size_t from, end;
+    const DrawnItems* guest = nullptr;
   };
 
-  const size_t size;  // of the items, in bytes
-  std::unique_ptr<std::byte[]> memory{new std::byte[ItemList::sizeFor(size, mostItems) + extraBytes]};
-  ItemList items;
-  std::byte* const extras = memory.get() + ItemList::sizeFor(size, mostItems);
-  size_t extrasUsed = 0;
-  std::vector<Draw> draws;
   std::vector<Prepared> prepared;
   std::vector<Run> runs;
   size_t itemsInRuns = 0;
+  std::vector<std::shared_ptr<const DrawnItems>> guests;  // that are painted with it
   std::vector<FaceWork> works;
   std::deque<FaceSource> views;  // of them; places stay
   size_t viewsUsed = 0;
   std::deque<Lighting> lights;  // places stay
   size_t lightsUsed = 0;
   size_t promised = 0;  // bytes of the store, for the faces of small draws
-  Store store;
-  FaceSource copied;  // the last vertices that were copied
+  FaceSource copied;    // the last vertices that were copied
   uint32_t copiedLoad = 0;
   const BandRows* rows = nullptr;
-  float work = 0;
   std::atomic<int> unprepared = 0;
 
   Workplace* const places;  // one for each thread
 
-  Batch(size_t itemSize, Workplace* forThreads) : size(itemSize), places(forThreads) {
-    draws.reserve(mostDraws), prepared.reserve(1024), runs.reserve(2049), works.reserve(mostWorks);
-    reset();
+  Batch(size_t itemSize, Workplace* forThreads) : DrawnItems(itemSize), places(forThreads) {
+    prepared.reserve(1024), runs.reserve(2049), works.reserve(mostWorks);
   }
   void reset() {
-    items.useMemory(memory.get(), size, mostItems);
-    extrasUsed = lightsUsed = viewsUsed = 0, copiedLoad = 0, work = 0, promised = itemsInRuns = 0;
-    draws.clear(), prepared.clear(), runs.clear(), works.clear(), store.reset();
+    DrawnItems::reset();
+    lightsUsed = viewsUsed = 0, copiedLoad = 0, promised = itemsInRuns = 0;
+    prepared.clear(), runs.clear(), works.clear(), guests.clear();
   }
-  bool empty() const { return !items.count && prepared.empty(); }
+  bool empty() const { return !items.count && runs.empty(); }
   bool isFull() const {
     return prepared.size() == prepared.capacity() || works.size() == mostWorks ||
            store.total() + promised > preparedBytes;
@@ -171,14 +198,6 @@ struct Batch final : Crew::Job {
   void closeRun() {
     if (itemsInRuns < items.count) runs.push_back({nullptr, itemsInRuns, items.count});
     itemsInRuns = items.count;
-  }
-  // A copy of what a draw points to.
-  template <class T>
-  const T* extra(const T* from, size_t n) {
-    std::byte* const to = extras + extrasUsed;
-    std::memcpy(static_cast<void*>(to), from, n * sizeof(T));
-    extrasUsed += (n * sizeof(T) + 15) & ~size_t(15);
-    return reinterpret_cast<const T*>(to);
   }
 
   // A copy of it; where one of the last draws was lit the same way, the one that is there.
@@ -209,6 +228,14 @@ struct Batch final : Crew::Job {
   void paint(int band);
   // In the calling thread. Large items go band by band, so that their pixels stay in the cache.
   void paintAll(bool large);
+
+ private:
+  struct Part {
+    const ItemList& items;
+    const std::vector<Draw>& draws;
+    size_t from, end;
+  };
+  Part partOf(const Run& run) const;
 };
 
 }  // namespace kelvor

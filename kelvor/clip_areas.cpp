@@ -42,6 +42,7 @@ void RDKelvor::hideAreas() {
 void RDKelvor::markArea(const ClipArea<kelvor::ClipFaces>& area, ClipMark mark) {
   const kelvor::ClipFaces& faces = *area.faces;
   if (!target_.stencil || faces.places.empty()) return;
+  if (mark.clear) bands_.endLate();  // late draws may ask for it
   kelvor::Draw draw;
   kelvor::KelvorDrawState& s = draw.state = faces.state;
   s.target = target_, s.clip = cutTo(s.clip, area.place.pixels);

@@ -59,7 +59,7 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     ClipRect area;
     const bool waits =
         view_.linesWait && keepsLines() && !run.shapes[0]->middle.ends.empty() && !late_.strokes.isFull();
-    if (!placeGlyphs(run, area) || !prepareDraw(0, &area, waits)) return;
+    if (!placeGlyphs(run, area) || !prepareDraw(0, &area, waits ? Lines : Soft)) return;
     if (!waits) prepareMasks();
     size_t painted = 0;
     const auto paintMasks = [&](size_t end) {

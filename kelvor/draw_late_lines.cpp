@@ -173,6 +173,7 @@ Corner cornerOf(const Vec3f& place, const Vec3f* colour) {
 }  // namespace
 
 void RDKelvor::paintLateLines() {
+  bands_.endLate();
   pausedBefore_ = nullptr;
   if (late_.empty()) return;
   const AtExit end([&] {
@@ -205,16 +206,19 @@ void RDKelvor::putMarginBack() {
 }
 
 std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
-  if (late_.empty() && painted_.empty() && margin_.empty()) return nullptr;
+  if (late_.empty() && painted_.empty() && margin_.empty() && !bands_.anyLate()) return nullptr;
   std::unique_ptr<PausedLines> made;
   guarded([&] {
     if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
     auto& picture = static_cast<kelvor::PausedPicture&>(*pausedBefore_);
     completeTiles(areaOf(target_));
-    hideAreas(), bands_.complete();
+    hideAreas(), bands_.settle();
+    picture.late = bands_.pauseLate();
+    const bool isNew = !picture.late.empty();
     if (tiles_) tiles_->paint();
-    picture.keep(target_);
-    paintLinesFrom(late_.shown);
+    bands_.writeDepths();
+    picture.keep(target_, isNew);
+    paintLinesFrom(isNew ? 0 : late_.shown);
     hideAreas(), bands_.complete();
     picture.keepShown(target_);
     late_.shown = late_.lines.size(), picture.lines = std::move(late_);
@@ -238,6 +242,7 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   late_ = std::move(picture.lines), painted_ = std::exchange(picture.painted, {});
   margin_ = std::exchange(picture.margin, {});
   for (kelvor::LineLook& look : late_.looks) look.state.target = target_;
+  bands_.resumeLate(std::exchange(picture.late, {}));
   pausedBefore_ = std::move(paused);
 }
 

@@ -291,7 +291,7 @@ void RDKelvor::noteLine(size_t a, size_t b) {
 
 void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
-    if (look_.width <= 0 || !prepareDraw(flags, nullptr, true)) return;
+    if (look_.width <= 0 || !prepareDraw(flags, nullptr, kindOfLines())) return;
     for (size_t i = 1; detail_ && i < set_.count; i += flags & LineFlag::Segments ? 2 : 1) noteLine(i - 1, i);
     if (keepsLines()) return keepLines(flags, 0, nullptr);
     prepareLines(flags);
@@ -313,7 +313,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
 
 void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
-    if (look_.width <= 0 || !prepareDraw(flags, nullptr, true)) return;
+    if (look_.width <= 0 || !prepareDraw(flags, nullptr, kindOfLines())) return;
     for (size_t i = 1; detail_ && i < indexCount; i += 2) noteLine(indices[i - 1], indices[i]);
     if (keepsLines()) return keepLines(flags, indexCount, indices);
     prepareLines(flags);
@@ -335,8 +335,8 @@ void RDKelvor::useDisc(kelvor::Disc& disc) {
 
 void RDKelvor::drawPoints() {
   guarded([&] {
-    if (look_.width <= 0 || !prepareDraw(0)) return;
     const bool single = look_.width == 1;
+    if (look_.width <= 0 || !prepareDraw(0, nullptr, single || pointShape ? HardPoints : Soft)) return;
     kelvor::Disc disc{std::min(look_.width, 1 << 29), pointShape == 1, nullptr};
     if (!single) {
       if (pointShape != 0 && pointShape != 1) return;

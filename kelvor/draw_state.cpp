@@ -31,9 +31,12 @@ float farthestDepth(float scale, float far) {
 }  // namespace
 
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
-bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, bool isLines) {
+bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int kind) {
   if (!context_ || !set_.count || !target_.depth) return false;
+  const bool isLines = kind & Lines;
   if (endsWaiting(isLines)) paintLateLines();
+  const bool inScene = isInScene();
+  if (!inScene) bands_.endLate();
   if (late_.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   kelvor::readView(*context_, view_);
   if (!set_.isProjected) project();
@@ -79,7 +82,35 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, boo
   if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
   showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
                    featureWord_ & Ask::TextureCutout;
+  if (inScene && (kind & Soft || bands_.anyLate()) && !(isLines && keepsLines()))
+    if (const auto level = levelOfDraw(kind); kind || bands_.anyLateAt(level)) bands_.letWaitLonger(level, !kind);
   return true;
+}
+
+// Whether a draw lies in the scene, where depths decide what is seen of it, and nothing shows through.
+bool RDKelvor::isInScene() const {
+  return depthTest_ && depthWriteFlag && colourWrite_ && !countFaces_ && !plans_ && !multiplyPass_ && !equalDepthPass_ &&
+         !look_.transparent && !look_.alphaMode && !stencilPass_.clear && !stencilFail_.clear &&
+         context_->passKind == PassKind::None && !context_->shadowPass && !context_->overlayLevel;
+}
+
+kelvor::LateDraws::Level RDKelvor::levelOfDraw(int kind) const {
+  const bool undivided = set_.clipCodesValid && projection_.perspective;
+  const std::span<const Vec3f> places(projected_.data(), set_.count);
+  const auto depthAt = [&](float z) { return (undivided ? projection_.divide({0, 0, z}).z : z) + depthOffset_; };
+  if (std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; }))
+    return {depthAt(places[0].z), true};
+  float sum = 0;
+  for (size_t i = 0; kind && i < places.size(); ++i) sum += places[i].z;
+  return {depthAt(sum / float(places.size())), false};
+}
+
+// Whether faces in element coordinates may lie in a plane with late draws.
+bool RDKelvor::liesAmongLate(size_t count, const Vec3f* positions) const {
+  if (!bands_.anyLate()) return false;
+  const Placement& place = context_->placement;
+  const auto depthOf = [&](const Vec3f& p) { return place.toView(p).z; };
+  return std::all_of(positions, positions + count, [&](const Vec3f& p) { return depthOf(p) == depthOf(positions[0]); });
 }
 
 // Where the projected vertices lie on the raster.

@@ -24,9 +24,9 @@ size_t valuesOf(const RasterTarget& t) {
 
 }  // namespace
 
-void PausedPicture::keep(const RasterTarget& t) {
+void PausedPicture::keep(const RasterTarget& t, bool anew) {
   const size_t pixels = pixelsOf(t), size = valuesOf(t);
-  const bool again = t.width == width_ && t.height == height_ && size == plain_.size();
+  const bool again = !anew && t.width == width_ && t.height == height_ && size == plain_.size();
   width_ = t.width, height_ = t.height;
   plain_.resize(size), withLines_.resize(size), depth_.resize(pixels);
   const float* const depth = t.depth + t.first();

@@ -8,17 +8,20 @@
 
 #include "draw/rdglib.h"
 #include "kelvor/kept_margin.h"
+#include "kelvor/late_draws.h"
 #include "kelvor/late_lines.h"
 
 namespace kelvor {
 
 struct PausedPicture final : PausedLines {
   LateLines lines, painted;                     // that wait, and that came before them
+  LateDraws late;
   bool multiplies = false, equalDepth = false;  // the pass in which they came
   KeptMargin margin;
 
-  // Keeps the picture without lines. Those that it showed before come back, but for what has changed since.
-  void keep(const RasterTarget& target);
+  // Keeps the picture without lines. Those that it showed before come back, but for what has changed since, and unless
+  // all are painted anew.
+  void keep(const RasterTarget& target, bool anew);
   // Keeps it with lines.
   void keepShown(const RasterTarget& target);
   // Puts back the one without; false for a target of another size.

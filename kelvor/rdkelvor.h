@@ -137,7 +137,7 @@ class RDKelvor : public PassState {
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
   // A paint that ran out of memory left lines, with planes and textures that may be gone.
-  void forgetLines() { late_.clear(), painted_.clear(); }
+  void forgetLines() { late_.clear(), painted_.clear(), bands_.forgetLate(); }
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
   std::unique_ptr<PausedLines> takePaintedLines() override;
@@ -207,8 +207,13 @@ class RDKelvor : public PassState {
   bool loadLists(const TessLists& lists);
 
   // draw_state.cpp
-  // `area`: what the draw can reach, where its vertices do not tell. Lines may have to wait.
-  bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, bool isLines = false);
+  // What is soft fades into what lies behind it.
+  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4 };
+  // `area`: what the draw can reach, where its vertices do not tell.
+  bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, int kind = Faces);
+  bool isInScene() const;
+  kelvor::LateDraws::Level levelOfDraw(int kind) const;
+  bool liesAmongLate(size_t count, const Vec3f* positions) const;
   bool setClip();
   bool coversWholly() const;
   kelvor::ClipRect reach() const;
@@ -229,6 +234,7 @@ class RDKelvor : public PassState {
   void hideAreas();
 
   // draw_lines.cpp
+  int kindOfLines() const { return look_.smoothing == Look::Smooth ? Lines | Soft : Lines; }
   void prepareLines(uint32_t flags);
   void useDisc(kelvor::Disc& disc);
   void drawSegment(size_t a, size_t b, bool strip);
