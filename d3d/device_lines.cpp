@@ -91,6 +91,7 @@ d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
   if (kind.blend == gpu::Blend::Off) kind.blend = gpu::Blend::Over;  // their sides fade
   if (test != d3d::LineTest::ByDepth) kind.depth.compare = gpu::Compare::Always;
   if (test == d3d::LineTest::Hidden) kind.depth.write = false, kind.depth.writeMask = 0;
+  hasSoftSides |= kind.depth.compare == gpu::Compare::GreaterEqual && context_->passKind == PassKind::None;
   enter(kind.pass);
   if (kind.pass == d3d::Pass::InOrder) flushFaces();
   d3d::Strokes& strokes = strokesFor(kind, test);

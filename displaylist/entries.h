@@ -160,6 +160,7 @@ struct ShownList {
   PaintWalk part;        // in the part of the window that is being painted anew
   PaintWalk output;      // of exports
   bool glass = false;    // later passes have drawn: new elements would lie over that, not behind it
+  bool soft = false;     // it has lines whose sides mix with what is behind them: so would these of new elements there
   bool altered = false;  // elements went, moved, were hidden or came back: so did their shadows, wherever they lie
   DisplayEntry* bookmark = nullptr;  // where the host's next search goes on, null before the head
   Bookmark mark = Bookmark::None;

@@ -108,8 +108,8 @@ void Bands::forgetDraws() {
   if (!late_.empty()) late_.items().forgetDraws();
 }
 
-void Bands::letWaitLonger(LateDraws::Level level, bool isFaces) {
-  isLate_ = canWait() && late_.begin(level, isFaces);
+void Bands::letWaitLonger(LateDraws::Place place, bool isFaces) {
+  isLate_ = canWait() && late_.begin(place, isFaces);
   isLate_ ? void(waits_ = true) : endLate();
 }
 

@@ -56,11 +56,11 @@ class Bands final : public Waiting {
   // This draw waits on one core as well.
   void letWait() { waits_ = canWait(); }
   // This draw is late: others come before it until endLate(), but for those that lie in its plane.
-  void letWaitLonger(LateDraws::Level level, bool isFaces);
+  void letWaitLonger(LateDraws::Place place, bool isFaces);
   // Those that come from now on lie over late ones.
   void endLate();
   bool anyLate() const { return !late_.empty(); }
-  bool anyLateAt(LateDraws::Level level) const { return late_.has(level); }
+  bool anyLateIn(float plane) const { return late_.hasIn(plane); }
   // Late draws of a picture that is shown before its end, and goes on later.
   LateDraws pauseLate() const { return late_; }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }

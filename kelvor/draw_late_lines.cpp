@@ -173,7 +173,6 @@ Corner cornerOf(const Vec3f& place, const Vec3f* colour) {
 }  // namespace
 
 void RDKelvor::paintLateLines() {
-  bands_.endLate();
   pausedBefore_ = nullptr;
   if (late_.empty()) return;
   const AtExit end([&] {
@@ -255,7 +254,7 @@ struct PaintedLines final : PausedLines {
 }  // namespace
 
 std::unique_ptr<PausedLines> RDKelvor::takePaintedLines() {
-  paintLateLines();
+  endLines();
   if (painted_.empty()) return nullptr;
   auto taken = std::make_unique<PaintedLines>();
   std::swap(taken->lines, painted_);

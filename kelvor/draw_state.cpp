@@ -82,8 +82,10 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
   showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
                    featureWord_ & Ask::TextureCutout;
+  if (inScene && kind & Soft) hasSoftSides = true;
   if (inScene && (kind & Soft || bands_.anyLate()) && !(isLines && keepsLines()))
-    if (const auto level = levelOfDraw(kind); kind || bands_.anyLateAt(level)) bands_.letWaitLonger(level, !kind);
+    if (const float plane = planeOfDraw(); kind || bands_.anyLateIn(plane))
+      bands_.letWaitLonger({kind ? depthOfElement() : plane, plane}, !kind);
   return true;
 }
 
@@ -91,18 +93,21 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
 bool RDKelvor::isInScene() const {
   return depthTest_ && depthWriteFlag && colourWrite_ && !countFaces_ && !plans_ && !multiplyPass_ && !equalDepthPass_ &&
          !look_.transparent && !look_.alphaMode && !stencilPass_.clear && !stencilFail_.clear &&
-         context_->passKind == PassKind::None && !context_->shadowPass && !context_->overlayLevel;
+         (context_->passKind == PassKind::None || context_->passKind == PassKind::Soft) &&
+         !context_->shadowPass && !context_->overlayLevel;
 }
 
-kelvor::LateDraws::Level RDKelvor::levelOfDraw(int kind) const {
-  const bool undivided = set_.clipCodesValid && projection_.perspective;
-  const std::span<const Vec3f> places(projected_.data(), set_.count);
-  const auto depthAt = [&](float z) { return (undivided ? projection_.divide({0, 0, z}).z : z) + depthOffset_; };
-  if (std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; }))
-    return {depthAt(places[0].z), true};
-  float sum = 0;
-  for (size_t i = 0; kind && i < places.size(); ++i) sum += places[i].z;
-  return {depthAt(sum / float(places.size())), false};
+// The depth at which all of the draw lies; else NAN.
+float RDKelvor::planeOfDraw() const {
+  const std::span<const Vec3f> places(set_.positions, set_.count);
+  const bool isFlat = std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; });
+  return isFlat ? projection_.depthOf(places[0].z) + depthOffset_ : NAN;
+}
+
+// About: whatever part of it is drawn.
+float RDKelvor::depthOfElement() const {
+  return projection_.depthOf(context_->element ? kelvor::readSphere(*context_).centre.z : set_.positions[0].z) +
+         depthOffset_;
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

@@ -16,7 +16,7 @@ void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part
 }
 
 void RDKelvor::clear(const kelvor::Clearing& c) {
-  paintLateLines();
+  endLines();
   if (c.stencil) hideAreas();
   if (!tiles_) return bands_.clear(c);
   tiles_->clear(c, [this](const kelvor::Clearing& part) { bands_.clear(part); });
@@ -63,7 +63,7 @@ void RDKelvor::clear(const Rect& area, uint32_t planes, const float* rgba) {
 }
 
 void RDKelvor::recolourGround(const Rect& area, const float* from, const float* to, float alpha) {
-  paintLateLines();
+  endLines();
   kelvor::Clearing change;
   change.area = within(area);
   change.ground = kelvor::Ground::Recoloured, change.emptyDepth = emptyDepth;
@@ -75,7 +75,7 @@ void RDKelvor::recolourGround(const Rect& area, const float* from, const float* 
 }
 
 void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
-  paintLateLines();
+  endLines();
   settle();
   const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;
   const float farthest = std::nextafter(emptyDepth, 0.0f);  // behind all layers
@@ -101,7 +101,7 @@ T* RDKelvor::reserve(Scratch<T>& scratch, size_t channels) {
 }
 
 void RDKelvor::beginOwnDepth() {
-  paintLateLines();
+  endLines();
   float* const aside = reserve(depthAside_);
   if (!aside || !target_.depth) return;
   kelvor::Clearing& change = ownDepth_.emplace();
@@ -113,7 +113,7 @@ void RDKelvor::beginOwnDepth() {
 
 void RDKelvor::endOwnDepth() {
   if (!ownDepth_) return;
-  paintLateLines();
+  endLines();
   kelvor::Clearing change = *std::exchange(ownDepth_, std::nullopt);
   change.ground = kelvor::Ground::BroughtBack, change.depth = false;
   changeGroundBack(change);

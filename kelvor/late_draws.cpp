@@ -3,32 +3,37 @@
 #include <algorithm>
 #include <cmath>
 #include <new>
+#include <utility>
 
 #include "kelvor/batch.h"
 
 namespace kelvor {
 
-float LateDraws::known(float depth) const {
-  constexpr float samePlane = 0x1p-20f;  // so far its depths differ by rounding
-  const auto at = std::ranges::lower_bound(levels_, depth - samePlane);
-  return at != levels_.end() && *at <= depth + samePlane ? *at : NAN;
+std::vector<LateDraws::Plane>::const_iterator LateDraws::find(float depth) const {
+  constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
+  if (std::isnan(depth)) return planes_.end();
+  const auto at = std::ranges::lower_bound(planes_, depth - same, {}, &Plane::depth);
+  return at != planes_.end() && at->depth <= depth + same ? at : planes_.end();
 }
 
 void LateDraws::addItems() { items_.push_back(std::make_shared<DrawnItems>(Batch::itemBytes)); }
 
-bool LateDraws::begin(Level level, bool isFaces) try {
-  if (level.isFlat) {
-    const float same = known(level.depth);
-    if (std::isnan(same))
-      levels_.insert(std::ranges::lower_bound(levels_, level.depth), level.depth);
-    else
-      level.depth = same;
+bool LateDraws::begin(Place place, bool isFaces) try {
+  // Lines that slope may lie before and behind the same faces, and come after them.
+  float depth = place.depth;
+  if (std::isnan(place.plane)) {
+    depth = std::max(depth, nearestFaces_);
+  } else if (const auto known = find(place.plane); known == planes_.end()) {
+    planes_.insert(std::ranges::lower_bound(planes_, place.plane, {}, &Plane::depth), {place.plane, depth});
+  } else {
+    Plane& plane = planes_[size_t(known - planes_.begin())];
+    depth = plane.nearest = std::max(depth, plane.nearest);
   }
-  if (isFaces) nearestFaces_ = std::max(nearestFaces_, level.depth);
+  if (isFaces) nearestFaces_ = std::max(nearestFaces_, depth);
   if (items_.empty()) addItems();
   const size_t last = items_.size() - 1;
-  if (runs_.empty() || runs_.back().items != last || runs_.back().level != level)
-    runs_.push_back({last, items().items.count, level});
+  if (runs_.empty() || runs_.back().items != last || runs_.back().depth != depth)
+    runs_.push_back({last, items().items.count, depth});
   return true;
 } catch (const std::bad_alloc&) { return false; }
 
@@ -36,34 +41,23 @@ bool LateDraws::grow() {
   constexpr size_t most = 64;
   if (items_.size() == most) return false;
   addItems();
-  runs_.push_back({items_.size() - 1, 0, runs_.back().level});
+  runs_.push_back({items_.size() - 1, 0, runs_.back().depth});
   return true;
 }
 
 void LateDraws::addTo(Batch& batch) const {
-  struct Part {
-    float depth;
-    Batch::Run run;
-  };
-  // Lines that slope may lie before and behind the same faces, and come after them. Of very many nobody sees which soft
-  // side lies over which.
-  constexpr size_t many = 10000;
-  const bool sorts = runs_.size() < many;
-  std::vector<Part> parts;
+  std::vector<std::pair<float, Batch::Run>> parts;
   for (size_t i = 0; i < runs_.size(); ++i) {
-    const auto& [items, from, level] = runs_[i];
+    const auto& [items, from, depth] = runs_[i];
     const DrawnItems& of = *items_[items];
-    const size_t end = i + 1 < runs_.size() && runs_[i + 1].items == items ? runs_[i + 1].from : of.items.count;
-    const float depth = level.isFlat ? level.depth : sorts ? std::max(level.depth, nearestFaces_) : INFINITY;
-    if (!parts.empty() && parts.back().depth == depth && parts.back().run.guest == &of)
-      parts.back().run.end = end;
-    else
-      parts.push_back({depth, {nullptr, from, end, &of}});
+    const bool isLast = i + 1 == runs_.size() || runs_[i + 1].items != items;
+    parts.push_back({depth, {nullptr, from, isLast ? of.items.count : runs_[i + 1].from, &of}});
   }
-  if (!std::ranges::is_sorted(parts, {}, &Part::depth)) std::ranges::stable_sort(parts, {}, &Part::depth);
+  const auto depthOf = [](const auto& part) { return part.first; };
+  if (!std::ranges::is_sorted(parts, {}, depthOf)) std::ranges::stable_sort(parts, {}, depthOf);
   batch.closeRun();
   batch.guests.insert(batch.guests.end(), items_.begin(), items_.end());
-  for (const Part& part : parts) batch.runs.push_back(part.run);
+  for (const auto& [depth, run] : parts) batch.runs.push_back(run);
   for (const auto& items : items_) batch.work += items->work;
 }
 

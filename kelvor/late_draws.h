@@ -17,22 +17,21 @@ struct DrawnItems;
 // Copies share their items.
 class LateDraws {
  public:
-  // Where a draw lies in depth, about, and whether all of it does so exactly.
-  struct Level {
-    float depth;
-    bool isFlat;
-    bool operator==(const Level&) const = default;
+  // Where a draw lies.
+  struct Place {
+    float depth;  // of its element, about
+    float plane;  // the depth of all of it; NAN where there is none
   };
 
   bool empty() const { return items_.empty(); }
   // A draw begins. False without the memory for it.
-  bool begin(Level level, bool isFaces);
+  bool begin(Place place, bool isFaces);
   // Where its items go.
   DrawnItems& items() const { return *items_.back(); }
   // Goes on in new ones. False when there are so many that they have to be painted first.
   bool grow();
-  // Whether one lies in the same plane along the screen.
-  bool has(Level level) const { return level.isFlat && !std::isnan(known(level.depth)); }
+  // Whether one lies in a plane along the screen.
+  bool hasIn(float plane) const { return find(plane) != planes_.end(); }
   // Gives a batch all of them, from the farthest to the nearest.
   void addTo(Batch& batch) const;
   void useTarget(const RasterTarget& target);
@@ -42,14 +41,18 @@ class LateDraws {
  private:
   struct Run {  // ends where the next one begins
     size_t items, from;
-    Level level;
+    float depth;  // by which they are sorted
   };
-  float known(float depth) const;  // the same one, as it is in `levels_`; else NAN
+  // What lies in a plane keeps its order, whatever the depths of its elements.
+  struct Plane {
+    float depth, nearest;
+  };
+  std::vector<Plane>::const_iterator find(float depth) const;
   void addItems();
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;
-  std::vector<float> levels_;                  // of flat ones, in order
+  std::vector<Plane> planes_;  // in order
   float nearestFaces_ = -INFINITY;
 };
 

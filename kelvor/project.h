@@ -1,6 +1,7 @@
 // View coordinates to the raster, or to undivided coordinates with clip codes.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -28,6 +29,8 @@ struct Projection {
     if (perspective) return {m_[0] * d.x + m_[4] * d.y - m_[8] * d.z, -(m_[1] * d.x + m_[5] * d.y - m_[9] * d.z), -d.z};
     return {ax_ * d.x + bx_ * d.y - ex_ * d.z, ay_ * d.x + by_ * d.y - ey_ * d.z, m_[10] * d.z};
   }
+  // The depth on the raster of what has this z in the view.
+  float depthOf(float z) const { return perspective ? depthScale / std::max(-z, depthScale) : m_[10] * z + 1 - m_[14]; }
   // The point in the view that a place on the raster shows.
   Vec3f inView(const Vec3f& place) const;
   // Raster coordinates from x, y and w.

@@ -131,7 +131,7 @@ class RDKelvor : public PassState {
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
-  void beginSoftPass() override { paintLateLines(); }
+  void beginSoftPass() override { endLines(); }
   void beginClipArea(std::span<const Vec3f> triangles) override;
   void endClipArea() override { areas_.end(); }
   int flushFrame() override;
@@ -212,7 +212,7 @@ class RDKelvor : public PassState {
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, int kind = Faces);
   bool isInScene() const;
-  kelvor::LateDraws::Level levelOfDraw(int kind) const;
+  float planeOfDraw() const, depthOfElement() const;
   bool liesAmongLate(size_t count, const Vec3f* positions) const;
   bool setClip();
   bool coversWholly() const;
@@ -267,6 +267,8 @@ class RDKelvor : public PassState {
   void keepStroke(const kelvor::GlyphItem& stroke);
   void thinOutLines();
   void paintLateLines();
+  // Nothing that waits comes later than this.
+  void endLines() { bands_.endLate(), paintLateLines(); }
   using Place = kelvor::LineParts::Place;
   using PartsOfLine = std::span<const kelvor::LineParts::Part>;
   void paintLinesFrom(size_t first);

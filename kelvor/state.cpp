@@ -142,7 +142,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 }
 
 void RDKelvor::endFrame() {
-  paintLateLines(), painted_.clear(), hideAreas();
+  endLines(), painted_.clear(), hideAreas();
   if (page_.hasOwn()) bands_.complete(), page_.copyToTile();
   context_ = nullptr, set_ = {};
 }
@@ -153,7 +153,7 @@ void RDKelvor::setMatrix(const float* m) {
 }
 
 void RDKelvor::setViewport(int x, int y, int width, int height) {
-  paintLateLines(), painted_.clear();  // those of another view
+  endLines(), painted_.clear();  // those of another view
   viewport_ = {x - page_.x(), y - page_.y(), width, height};
   // The smallest power of two that makes 16384 subpixels or more of the larger side, and no less on a large page.
   const auto side = uint32_t(std::max({width, height, 0}));

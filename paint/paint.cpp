@@ -298,6 +298,7 @@ int32_t paintOneView(const Paint& paint) {
   if (walks && walk.lines) context.glib->resumeLines(std::move(walk.lines));
   if (context.glib && walk.painted) context.glib->bringPaintedLines(std::move(walk.painted));
   int32_t status = traverseElements(paint);
+  if (context.glib && std::exchange(context.glib->hasSoftSides, false)) list.shownIn(view).soft = true;
   constexpr uint32_t complete = paint::Overlay | paint::FromHead | paint::Plot | paint::NoPresent | paint::Part;
   const bool withLaterPasses = paint.asked & complete || paint.window->frameKind & picture::Dynamic;
   const bool softened = paint.window->isSoftened();

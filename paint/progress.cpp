@@ -3,6 +3,10 @@
 
 #include "paint/progress.h"
 
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "draw/edge_rule.h"
@@ -77,6 +81,34 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
   }
 }
 
+// Whether elements that were assigned since may lie behind soft sides, which are to mix with them. Of a crowd nobody
+// sees that.
+bool comeBehind(RDView& view, const ShownList& shown) {
+  constexpr size_t crowd = 1000;
+  DisplayList& list = *view.currentList;
+  RDDrawContext& context = view.drawContext;
+  if (!shown.soft || !shown.whole.at) return false;
+  std::vector<DisplayEntry*> added;
+  for (DisplayEntry* e = shown.whole.at->queueNext; e; e = e->queueNext) {
+    if (added.size() == crowd) return false;
+    if (!e->isDead() && !e->isHidden()) added.push_back(e);
+  }
+  if (added.empty()) return false;
+  context.resetPaint();
+  float nearest = HUGE_VALF;
+  for (EntryGroup* group = list.groupOf(*list.head); group; group = list.groupAfter(*group)) {
+    list.measure(*group);
+    nearest = std::min(nearest, depthsOf(*group, context).low);
+  }
+  const float rounding = 4e-6f * std::abs(nearest);
+  return std::ranges::any_of(added, [&](const DisplayEntry* e) {
+    Vec3d origin = originOf(*e);
+    if (e->record->is2d()) origin.z += e->clipSet->depthOffset;
+    prepareElement(context, e->clipSet, &origin.x);
+    return e->priority & EntryFlag::DepthOffset || !(extentOf(*e->record, context).along[0].high <= nearest + rounding);
+  });
+}
+
 // Makes stale where elements lie that would come too late on top of the picture, or all new ones.
 void findStale(RDView& view, bool all) {
   std::vector<RDView*> places;
@@ -94,7 +126,8 @@ void findStale(RDView& view, bool all) {
     // A device paints lines when all faces of a frame are there, but keeps the order of what is flat.
     const bool linesLast = view.windowContext->device() && !state.view2d && !state.wireframeDisplay;
     const bool finished = linesLast || view.windowContext->isSoftened() || showsShadows(place) || state.showsEdges();
-    const bool late = shown.whole.done && ours && (all || shown.glass || covered || finished);
+    const bool late =
+        shown.whole.done && ours && (all || shown.glass || covered || finished || comeBehind(place, shown));
     const bool appended = late && shown.whole.at != tail;
     if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
     if (appended) shown.whole.at = tail;
@@ -172,7 +205,7 @@ void beginAnew(RDView& view) {
     ShownList& shown = shownBy(place);
     beginWalk(place, shown.part);
     beginWalk(place, shown.whole);
-    shown.glass = shown.altered = false;
+    shown.glass = shown.soft = shown.altered = false;
     shown.mark = Bookmark::None;
     shown.missed.clear();
   });

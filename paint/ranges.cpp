@@ -322,6 +322,12 @@ uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
   return seen & entries ? seen : 0;
 }
 
+Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context) {
+  if (!group.bounded) return {-HUGE_VALF, HUGE_VALF};
+  const ViewBox box(place(group, context), context.placement);
+  return {box.nearDepth(), box.farDepth()};
+}
+
 bool liesBetweenPixels(const EntryGroup& group, RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   if (!group.bounded || !view.rangeCulling) return false;
