@@ -135,11 +135,19 @@ bool DisplayContext::prepare() {
   return true;
 }
 
-bool DisplayContext::hasPatternedEdges() const {
+bool DisplayContext::joinsEdges() const {
   constexpr size_t mostPoints = 20000;  // beyond that edges are not joined
   const PointSet& points = work_->points;
-  return (context_.lineStyle || context_.renderState->edge.style) && !context_.vectorMode && runsPatternsOn() &&
-         points.count <= mostPoints && !points.colours;
+  return !context_.vectorMode && runsPatternsOn() && points.count <= mostPoints && !points.colours;
+}
+
+bool DisplayContext::hasPatternedEdges() const {
+  return (context_.lineStyle || context_.renderState->edge.style) && joinsEdges();
+}
+
+// Where lines are soft, each joint of a curve would show.
+bool DisplayContext::drawsEdgesWhole() const {
+  return hasPatternedEdges() || (context_.renderState->wireframeDisplay && joinsEdges());
 }
 
 // The pattern of a dashed line runs on over what is cut off.
@@ -293,7 +301,7 @@ void DisplayContext::drawTessellation(bool edges, bool fill, bool contours, cons
   work_->points.loadLists(context_, lists);
   if (!prepare()) return;
   ClipPath& path = work_->path;
-  const bool apart = hasPatternedEdges();
+  const bool apart = drawsEdgesWhole();
   if (edges && !apart)
     forEachNode(lists.segments, lists.segmentCount, [&](const TessSegment& s) {
       if (s.vertex[0] != s.vertex[1])
@@ -328,14 +336,14 @@ void DisplayContext::generateMatchedRing(const Ring& ring, float v, const Ring* 
 void DisplayContext::drawRingRows(bool edges, bool fill, bool rims) {
   work_->rings.load(context_, work_->points);
   if (!prepare()) return;
-  const bool apart = hasPatternedEdges();
+  const bool apart = drawsEdgesWhole();
   work_->rings.addRows(work_->path, work_->points, rims && !apart, drawsCutEdges(edges));
   flush(edges, fill, MeshView::Smooth | (apart ? MeshView::Severed : 0u));
 }
 
-void DisplayContext::drawPatternedEdges(FunctionRef<void()> draw) {
+void DisplayContext::drawWholeEdges(FunctionRef<void()> draw) {
   const auto left = [this](const Vec3f& a, const Vec3f& b) { return work_->path.sharesInClip(a, b); };
-  if (hasPatternedEdges()) context_.fx->drawCutLines(left, draw);
+  if (drawsEdgesWhole()) context_.fx->drawCutLines(left, draw);
 }
 
 void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2) {

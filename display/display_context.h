@@ -90,7 +90,7 @@ class DisplayContext {
 
   // After rows or a tessellation: `draw` hands the effects layer the whole solid or surface. Where its edges have
   // patterns they are drawn here, so that these stay in their place when the clip cuts them.
-  void drawPatternedEdges(FunctionRef<void()> draw);
+  void drawWholeEdges(FunctionRef<void()> draw);
 
   // Calls visit(planes) for each part of what the clip leaves visible that a box in view coordinates meets: it lies
   // inside all of them. The parts do not overlap.
@@ -108,7 +108,9 @@ class DisplayContext {
   void locateSome(bool edges, bool fill);
   void flush(bool edges, bool fill, uint32_t meshFlags = 0);
   bool runsPatternsOn() const;
+  bool joinsEdges() const;
   bool hasPatternedEdges() const;
+  bool drawsEdgesWhole() const;
   bool drawsCutEdges(bool edges) const;
 
   RDDrawContext& context_;

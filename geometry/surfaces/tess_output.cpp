@@ -21,7 +21,7 @@ void TessOutput::handOn(TessLists lists) const {
   const auto drawWhole = [&] { context_.fx->surface(lists); };
   if (!display.clipPathMode()) return drawWhole();
   display.drawTessellation(parts_.edges, parts_.faces || parts_.hiddenEdges, parts_.hiddenEdges, lists);
-  display.drawPatternedEdges(drawWhole);
+  display.drawWholeEdges(drawWhole);
 }
 
 void TessOutput::send() {

@@ -135,6 +135,27 @@ TEST(Placed, NothingChangesBesideASection) {
   }
 }
 
+// In wireframe display each joint of its segments would be a darker dot.
+TEST(Placed, ASectionLeavesThinRimsSmooth) {
+  const Definition section{{{-1, 0, 0, -85}}};
+  Picture pictures[2];
+  for (const bool cut : {false, true}) {
+    Scene scene(100, 100);
+    rd_viewWireframe(scene.view, 0, 0);
+    rd_defineTransClip(scene.view, 1, 0, nullptr, 0, cut ? section.host() : nullptr);
+    rd_pushTransClip(scene.view, 1);
+    const auto addTube = [](RDElement* e) {
+      const double high[] = {50, 50, 10};
+      rd_addCone(e, right, back, middle, high, 40, 25, 0);
+    };
+    rd_assignElementToView(scene.view, scene.element(rd_defineMatSymb(red, red, 1, 0), addTube), 0);
+    pictures[cut] = scene.paint();
+  }
+  size_t changed = 0;
+  for (size_t i = 0; i < 100 * 100; ++i) changed += i % 100 < 80 && pictures[1].differsAt(i, pictures[0], 16);
+  EXPECT_LT(changed, 10u);
+}
+
 TEST(Placed, WideBordersMeetWhereTheyBeginThoughASectionCutsThem) {
   Picture seen[2];
   for (const bool cut : {false, true}) {

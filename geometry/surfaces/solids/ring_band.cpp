@@ -111,7 +111,7 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
   if (surface.caps[1]) display.drawDisc(surface.edges, fill, lastIndex, last.a, capAcross(last, -inward));
   // With the rims, which meet the contours here.
   display.drawRingRows(surface.edges, fill, surface.edges && !closed);
-  display.drawPatternedEdges(drawWhole);
+  display.drawWholeEdges(drawWhole);
 }
 
 // Where faces narrow, their halves have the texture aslant. So many rows of them keep that within half a pixel.
