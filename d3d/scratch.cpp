@@ -27,7 +27,7 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
     const char* name;
   } kinds[Uses] = {
       {Format::RG32U, "TypeTex"},        {Format::RG32F, "Norms"},         {Format::RGBA8, "CpvTexCol"},
-      {Format::BGRA8, "ReflColTex"},     {Format::RGBA8, "ShadowsTex"},    {Format::DepthStencil, "ShadowVolumes"},
+      {Format::RGBA8, "ShadowsTex"},    {Format::DepthStencil, "ShadowVolumes"},
       {Format::DepthStencil, "OpaqueZ"}, {Format::DepthStencil, "LinesZ"}, {Format::BGRA8, "OutCol2"},
       {Format::RGBA16, "LightTex"},      {Format::RGBA16, "LightSumTex"},  {Format::DepthStencil, "WholeZ"}};
   std::array<gpu::TextureRef, Uses> larger = textures_;

@@ -14,7 +14,6 @@ class DeviceScratch {
     Type,     // kind and projection, material; 0 outside of layers
     Normals,  // x and y
     Owns,     // colours of vertices and texels
-    Glass,    // what see-through faces look like
     Shadows,  // a bit for each light that does not reach the pixel: slices of 32 lights
 
     Volumes,    // counts of shadow volumes beside a copy of the depth

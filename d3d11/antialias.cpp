@@ -42,7 +42,7 @@ void Antialias::measure(DeviceFrame& frame, bool glass, const gpu::Area& viewpor
   const gpu::Bound read[] = {{frame.depth.get()},
                              {layer(DeviceScratch::Type)},
                              {layer(DeviceScratch::Normals)},
-                             {glass ? layer(DeviceScratch::Glass) : frame.colour.get()}};
+                             {glass ? layer(DeviceScratch::Owns) : frame.colour.get()}};
   draw(parts_.back(), measureShaders[glass], read, *frame.borders, gpu::Blend::Largest);
 }
 

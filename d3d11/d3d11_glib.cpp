@@ -58,18 +58,19 @@ std::vector<gpu::DrawFamily> D3D11Glib::families() const {
   for (const gpu::Format picture : {BGRA8, RGBA32F}) {  // the second for light that is measured
     addFaces(0, {picture, RG32U, RG32F, RGBA8}, Blend::Off);
     for (const uint32_t gamma : {0u, shaders::CorrectsGamma})
-      for (const uint32_t variant : {0u, shaders::OfGlass, shaders::Shadowed, shaders::OfGlass | shaders::Shadowed})
-        all.push_back({.vertex = d3d::screen::vertex,
-                       .pixel = shaders::merge[variant | gamma],
-                       .colours = {picture},
-                       .blend = variant & shaders::OfGlass ? Blend::Over : Blend::Off});
+      for (const uint32_t variant : {0u, shaders::Shadowed})
+        all.push_back({.vertex = d3d::screen::vertex, .pixel = shaders::merge[variant | gamma], .colours = {picture}});
   }
-  for (const uint32_t light : {0u, shaders::AtOnce, shaders::AtOnce | shaders::CorrectsGamma})
+  for (const uint32_t light : {0u, shaders::AtOnce, shaders::AtOnce | shaders::CorrectsGamma}) {
     for (const Blend blend : {Blend::Off, Blend::Over}) addFaces(light, {BGRA8}, blend);
+    addFaces(light, {BGRA8, RG32U, RG32F, RGBA8}, Blend::Over);  // glass with antialiasing
+  }
   for (const uint32_t gamma : {0u, shaders::CorrectsGamma})
     addFaces(shaders::AtOnce | shaders::InShadows | gamma, {BGRA8}, Blend::Over);
   addFaces(shaders::Multiply, {BGRA8}, Blend::Multiply);
-  for (const uint32_t light : {0u, shaders::AtOnce}) addFaces(light, {}, Blend::NoColour);
+  addFaces(0, {}, Blend::NoColour);
+  all.push_back(
+      {.vertex = shaders::surfaceVertex, .layout = &d3d::FaceBatch::layout, .depth = true, .blend = Blend::NoColour});
   all.push_back({.vertex = d3d::screen::vertex,
                  .pixel = d3d::screen::pixel,
                  .colours = {RGBA8},
@@ -109,15 +110,18 @@ void D3D11Glib::endFrame() {
 void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
   const bool lit = faces.lit(), blends = kind.blend != gpu::Blend::Off;
-  const bool solid = kind.pass == d3d::Pass::Solid, glass = kind.pass == d3d::Pass::Glass;
+  const bool solid = kind.pass == d3d::Pass::Solid;
+  // Glass first leaves its depths, for which shadows are counted. Then what lies in the nearest plane is laid on the
+  // picture in its order.
+  const bool glass = kind.colour ? kind.pass == d3d::Pass::Glass : drawsDepthAlone();
   // What blends comes on the lit picture.
   const bool waits = kind.colour && solid && blends &&
                      (merge_.open() == Layer::Faces || (lit && inShadows_ && merge_.begin(Layer::Faces, kind)));
 
-  const bool inLayer =
-      kind.colour && (glass || (solid && !blends && (lit || antialias_.isOn() || merge_.open() == Layer::Faces)));
-  if (inLayer && !merge_.begin(glass ? Layer::Glass : Layer::Faces, kind)) return;
-  if (kind.colour && !inLayer && !waits) merge_.finish();
+  const bool inGlass = glass && (inShadows_ || antialias_.isOn());
+  const bool inLayer = kind.colour && solid && !blends && (lit || antialias_.isOn() || merge_.open() == Layer::Faces);
+  if ((inLayer || inGlass) && !merge_.begin(glass ? Layer::Glass : Layer::Faces, kind)) return;
+  if (kind.colour && !inLayer && !waits && !inGlass) merge_.finish();
   gpu::DepthStencil depth = kind.depth;
   if (!waits) limitTo(kind.area, depth);
 
@@ -128,25 +132,34 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
   if (kind.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
   const d3d11::Cover cover{pixelsOf(kind, faces), kind.projection, {faces.low(), faces.high()}};
+  if (inGlass) draw.targets = merge_.glassTargets(cover);
   if (!kind.colour) {
     draw.targets.colours = {};
+    volumes_.forget();
   } else if (inLayer) {
     draw.targets = merge_.faceTargets(cover);
     draw.blend = gpu::Blend::Off;
-    if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
     volumes_.forget();
   } else if (lit) {
     variant |= shaders::AtOnce | (kind.lights.correctsGamma ? shaders::CorrectsGamma : 0);
   }
   if (kind.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
+  if (!kind.colour && !kind.texture.texture) draw.pixel = nullptr;
   if (variant & shaders::AtOnce) draw.records = table_.records();
+  const gpu::Shader* const inShadows = lit && inShadows_ ? &shaders::surface[variant | shaders::InShadows] : nullptr;
   if (waits) {
-    const bool inShadows = lit && inShadows_;
     if (inShadows) merge_.cover(cover);
-    return merge_.drawLater(draw, kind.area, inShadows ? &shaders::surface[variant | shaders::InShadows] : nullptr);
+    return merge_.drawLater(draw, kind.area, inShadows);
   }
+  if (kind.colour && inGlass) merge_.shade(draw, inShadows);
   device_->draw(draw), device_->flushPortion();
+}
+
+// Glass that has left its depths gets shadows.
+void D3D11Glib::endNoColorPass(Colourless why) {
+  if (drawsDepthAlone()) flushFaces();
+  DeviceGlib::endNoColorPass(why);
 }
 
 bool D3D11Glib::castsShadows() {

@@ -27,6 +27,7 @@ class D3D11Glib final : public DeviceGlib {
   // What was softened is not softened again.
   std::unique_ptr<PausedLines> pauseLines() override { return antialias_.isOn() ? nullptr : DeviceGlib::pauseLines(); }
   void endFrame() override;
+  void endNoColorPass(Colourless why) override;
   bool castsShadows() override;
   bool lightsInMerge() const override { return true; }
   std::optional<FloatBox> shadowGround() override;
@@ -36,7 +37,7 @@ class D3D11Glib final : public DeviceGlib {
   std::vector<gpu::DrawFamily> families() const;
   void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
   void settle() override;
-  void finishLayers() override { hideBehindLines(merge_.glassFaces()), merge_.finish(); }
+  void finishLayers() override { merge_.finish(); }
   uint8_t awaitedMarks() const override { return merge_.awaitedMarks() | DeviceGlib::awaitedMarks(); }
 
   d3d11::Antialias antialias_;

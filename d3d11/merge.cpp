@@ -31,7 +31,7 @@ bool Merge::bind(DeviceFrame& frame) {
   finish();
   frame_ = &frame;
   using enum DeviceScratch::Use;
-  return frame.scratch->grow(*device_, {Type, Normals, Owns, Glass}, frame.width, frame.height);
+  return frame.scratch->grow(*device_, {Type, Normals, Owns}, frame.width, frame.height);
 }
 
 bool Merge::begin(Layer layer, const d3d::DrawKind& kind) {
@@ -58,8 +58,13 @@ void Merge::cover(const Cover& faces) {
 gpu::Targets Merge::faceTargets(const Cover& faces) {
   cover(faces);
   using enum DeviceScratch::Use;
-  gpu::Texture* const colour = open_ == Layer::Glass ? texture(Glass) : frame_->colour.get();
-  return {{{{colour}, {texture(Type)}, {texture(Normals)}, {texture(Owns)}}}, frame_->depth.get()};
+  return {{{{frame_->colour.get()}, {texture(Type)}, {texture(Normals)}, {texture(Owns)}}}, frame_->depth.get()};
+}
+
+gpu::Targets Merge::glassTargets(const Cover& faces) {
+  if (antialias_.isOn()) return faceTargets(faces);
+  cover(faces);
+  return {{{{frame_->colour.get()}}}, frame_->depth.get()};
 }
 
 std::optional<FloatBox> Merge::boxOf(uint32_t projection) const {
@@ -73,16 +78,21 @@ void Merge::drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area, c
 }
 
 void Merge::finish() {
-  const AtExit clear([this] { open_ = Layer::None, waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false; });
-  if (open_ != Layer::None) merge();
-  open_ = Layer::None;
+  const AtExit clear([this] { waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false; });
+  const Layer ends = std::exchange(open_, Layer::None);
+  if (ends == Layer::Faces) merge(), forgetSurfaces(false);
   for (Later& later : waiting_) {
     marker_.limitTo(later.area, later.draw.depth);
-    if (later.inShadows && hasShadows())
-      later.draw.pixel = later.inShadows, later.draw.textures[shadowsPlace].texture = texture(DeviceScratch::Shadows);
+    shade(later.draw, later.inShadows);
     device_->draw(later.draw);
   }
+  if (ends == Layer::Glass && antialias_.isOn()) forgetSurfaces(true);
   clearShadows();
+}
+
+void Merge::shade(gpu::Draw& draw, const gpu::Shader* inShadows) const {
+  if (!inShadows || !hasShadows()) return;
+  draw.pixel = inShadows, draw.textures[shadowsPlace].texture = texture(DeviceScratch::Shadows);
 }
 
 void Merge::clearShadows() {
@@ -138,30 +148,31 @@ void Merge::merge() {
   const gpu::Area area = part();
   if (area.width < 1 || area.height < 1) return;
   using enum DeviceScratch::Use;
-  const bool glass = open_ == Layer::Glass, shadowed = shadowedSlices_ != 0;
+  const bool shadowed = shadowedSlices_ != 0;
   gpu::Draw draw;
   draw.constants = {view_, {}, lights_.block, lights_.aims};
   draw.vertex = &d3d::screen::vertex, draw.count = 3;
-  draw.pixel = &shaders::merge[(glass ? shaders::OfGlass : 0) | (shadowed ? shaders::Shadowed : 0) |
-                               (lights_.correctsGamma ? shaders::CorrectsGamma : 0)];
-  const gpu::Texture* const read[] = {frame_->depth.get(),
-                                      texture(Type),
-                                      texture(Normals),
-                                      texture(Owns),
-                                      glass ? texture(Glass) : nullptr,
-                                      shadowed ? texture(Shadows) : nullptr};
+  draw.pixel =
+      &shaders::merge[(shadowed ? shaders::Shadowed : 0) | (lights_.correctsGamma ? shaders::CorrectsGamma : 0)];
+  const gpu::Texture* const read[shadowsPlace + 1] = {
+      frame_->depth.get(), texture(Type), texture(Normals),
+      texture(Owns),       nullptr,       shadowed ? texture(Shadows) : nullptr};
   for (size_t i = 0; i < std::size(read); ++i) draw.textures[i].texture = read[i];
   draw.records = table_.records();
   draw.targets.colours[0] = {frame_->colour.get()};
   draw.viewport = viewport_, draw.scissor = area;
-  draw.blend = glass ? gpu::Blend::Over : gpu::Blend::Off;
   device_->draw(draw);
+}
+
+void Merge::forgetSurfaces(bool glass) {
+  const gpu::Area area = part();
+  if (area.width < 1 || area.height < 1) return;
   // What lies beside a surface differs from it, too.
   const gpu::Area around{area.x - 1, area.y - 1, area.width + 2, area.height + 2};
   antialias_.measure(*frame_, glass, viewport_, common(around, limits()));
 
   const std::array<uint32_t, 4> nothing{};
-  device_->clear({{{{texture(Type)}}}}, area, {&nothing, 1});
+  device_->clear({{{{texture(DeviceScratch::Type)}}}}, area, {&nothing, 1});
 }
 
 }  // namespace d3d11

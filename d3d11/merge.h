@@ -15,6 +15,7 @@ struct DeviceFrame;
 
 namespace d3d11 {
 
+// Glass is laid on the picture at once: its layer has the shadows on it, and what antialiasing looks at.
 enum class Layer : uint8_t { None, Faces, Glass };
 
 // Where faces lie: in the picture, and in a box in the view.
@@ -36,14 +37,13 @@ class Merge {
   // Begins a layer for faces that look so, in their viewport, scissor and lights, unless it is open already. False
   // without the memory.
   bool begin(Layer layer, const d3d::DrawKind& kind);
-  // Where faces are drawn.
+  // Where faces are drawn, and glass.
   gpu::Targets faceTargets(const Cover& faces);
+  gpu::Targets glassTargets(const Cover& faces);
   // Shadows are wanted there, too.
   void cover(const Cover& faces);
   // The box around its faces, none when some have another projection.
   std::optional<FloatBox> boxOf(uint32_t projection) const;
-  // Where each pixel tells whether a see-through face lies there, when some wait; 0 takes them away.
-  gpu::Texture* glassFaces() const { return open_ == Layer::Glass ? texture(DeviceScratch::Type) : nullptr; }
 
   // For so many lights, or as many as the memory allows.
   void makeRoomForShadows(size_t lights);
@@ -51,8 +51,10 @@ class Merge {
   // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
   void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view);
 
-  // Draws in an area when the layer ends. Its memory is lent until the frame ends. `inShadows` is the shader where some
-  // were added; null for what none falls on.
+  // Has a draw show the shadows that were added, if any, by this shader; null for what none falls on.
+  void shade(gpu::Draw& draw, const gpu::Shader* inShadows) const;
+
+  // Draws in an area when the layer ends. Its memory is lent until the frame ends.
   void drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area, const gpu::Shader* inShadows);
   // The marks in the stencil that draws wait for.
   uint8_t awaitedMarks() const { return awaitedMarks_; }
@@ -63,6 +65,8 @@ class Merge {
 
  private:
   void merge();
+  // Antialiasing looks at the surfaces of the layer, which are given up then.
+  void forgetSurfaces(bool glass);
   void clearShadows();
   // Of the picture: where the layer may draw, and where it was drawn on.
   gpu::Area limits() const;

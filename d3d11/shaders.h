@@ -10,7 +10,7 @@ namespace d3d11::shaders {
 // Bits of a surface's variant.
 constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4, Recoloured = 8, InShadows = 32;
 // Of a merge's variant.
-constexpr uint32_t OfGlass = 1, Shadowed = 2;
+constexpr uint32_t Shadowed = 2;
 // Of both.
 constexpr uint32_t CorrectsGamma = 16, Variants = 64;
 

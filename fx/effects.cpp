@@ -93,6 +93,11 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
   shadows_.withCasters = false;
 }
 
+void RDFXImp::endShadowVolumes() {
+  shadows_.finish();
+  if (context_) enterShadowPass(ShadowPass::None);
+}
+
 bool RDFXImp::testCasterBox(const Vec3f* corners) const {
   return shadows_.light.reaches(corners) &&
          (!context_->softTarget || context_->softTarget->shadowCounts().darkens({corners, 8}));

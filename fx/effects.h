@@ -84,7 +84,7 @@ class RDFXImp final : public RDFX {
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
   void beginShadowPass() override;
   void shadowVolumePass(LightRecord* light) override;
-  void endShadowVolumes() override { shadows_.finish(); }
+  void endShadowVolumes() override;
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
   bool testCasterBox(const Vec3f* corners) const override;

@@ -27,7 +27,7 @@ int32_t drawPass(const Paint& paint, uint32_t kind) {
   return traversePass(paint);
 }
 
-int32_t paintSlots(const Paint& paint, LightSteps light) {
+int32_t paintSlots(const Paint& paint, InLights light) {
   RDView& view = paint.view;
   RDWindowContext& window = *paint.window;
   RDDrawContext& context = view.drawContext;
@@ -59,21 +59,25 @@ int32_t paintSlots(const Paint& paint, LightSteps light) {
     if (overBackground) context.passKind = PassKind::Overlay;
     if (overBackground) fillView(true);
     context.deferredPass = 2;
-    const int32_t later = light([&] {
-      const AtExit end([&] { context.keptSurfaces.reset(); });
+    const auto depths = [&] {
       const Restore again(context.drawsAgain, true);
       glib.beginMultiplyPass();
       int32_t drawn = drawPass(paint, PassKind::Multiply);
       glib.beginDepthOnlyPass();
-      const bool leavesDepths = overBackground || state.wireframeDisplay || !glib.lightsInMerge();
-      if (!drawn && leavesDepths) drawn = drawPass(paint, PassKind::DepthOnly);
+      if (!drawn) drawn = drawPass(paint, PassKind::DepthOnly);
       if (overBackground) fillView(false);
-      context.drawsAgain = false;
+      glib.endNoColorPass(RDGlib::Colourless::DepthPass);
+      return drawn;
+    };
+    const auto colours = [&] {
+      const Restore again(context.drawsAgain, false);
       glib.beginEqualDepthBlendPass();
-      if (!drawn) drawn = drawPass(paint, PassKind::Blend);
+      const int32_t drawn = drawPass(paint, PassKind::Blend);
       glib.endPass();
       return drawn;
-    });
+    };
+    const AtExit end([&] { context.keptSurfaces.reset(); });
+    const int32_t later = light({depths, colours});
     if (!status) status = later;
     if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
   }
@@ -93,7 +97,7 @@ int32_t paintSlots(const Paint& paint, LightSteps light) {
 
 }  // namespace
 
-int32_t paintDeferredPasses(const Paint& paint, bool resetScratch, LightSteps light) {
+int32_t paintDeferredPasses(const Paint& paint, bool resetScratch, InLights light) {
   RDView& view = paint.view;
   leaveClips(view);
   int32_t status = 0;

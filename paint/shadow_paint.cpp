@@ -60,8 +60,8 @@ void finishShadowPasses(RDView& view) {
 }
 
 // Paints something in the light of those that cast no shadows, then adds each of the others. A back end that lights
-// pixels later gets it once, and of each of these lights only the volumes.
-int32_t paintInEachLight(const Paint& paint, uint32_t slot, FunctionRef<int32_t()> first) {
+// pixels later gets it once, and of each of these lights only the volumes: of glass as soon as its depths are there.
+int32_t paintInEachLight(const Paint& paint, uint32_t slot, const PaintSteps& steps) {
   RDDrawContext& context = paint.view.drawContext;
   const AtExit finish([&] { finishShadowPasses(paint.view); });
   const Restore shadowSlot(context.shadowSlot, slot);
@@ -69,14 +69,14 @@ int32_t paintInEachLight(const Paint& paint, uint32_t slot, FunctionRef<int32_t(
   once ? context.glib->beginShadows() : context.fx->beginShadowPass();
   const AtExit forget([&] { context.keptSurfaces.reset(); });
   const Restore again(context.drawsAgain, !once);
-  int32_t status = first();
+  int32_t status = once ? steps.first() : steps();
   for (LightRecord* light = context.lights.head(); light && status == 0; light = light->next) {
     if (!light->castsShadows) continue;
-    context.drawsAgain = countCasting(light->next) > 0;
+    context.drawsAgain = (once && slot) || countCasting(light->next) > 0;
     status = paintShadowVolumes(paint, *light);
     if (status == 0 && !once) status = paintLitPass(paint, *light);
   }
-  return status;
+  return status == 0 && once ? steps.last() : status;
 }
 
 }  // namespace
@@ -97,15 +97,16 @@ int32_t paintWithShadows(const Paint& paint) {
   const Restore share(view.renderState.lightShare, 1 / float(times));
   paint.walk().frontLayer = 0;
   const DisplayEntry* painted = nullptr;
-  int32_t status = paintInEachLight(paint, 0, [&] {
+  const auto elements = [&] {
     const int32_t first = traverseElements(paint);
     painted = list.tail;
     return first;
-  });
+  };
+  int32_t status = paintInEachLight(paint, 0, {elements, [] { return 0; }});
   const Restore slot(context.shadowSlot, softSlot);
   if (status == 0)
     status = paintDeferredPasses(
-        paint, false, [&](FunctionRef<int32_t()> steps) { return paintInEachLight(paint, transparentSlot, steps); });
+        paint, false, [&](const PaintSteps& steps) { return paintInEachLight(paint, transparentSlot, steps); });
   else
     releasePaintState(view, paint.walk(), false);
   paint.walk().at = list.tail;

@@ -1,15 +1,13 @@
 #version 460
 #extension GL_GOOGLE_include_directive : require
-// Lights what was drawn in a layer. Of faces, only lit pixels: the others lie in the picture already. Glass is laid over
-// it whole.
+// Lights what was drawn in a layer, but for pixels that no light changes: those lie in the picture already.
 #include "d3d/shaders/common.glsl"
-const bool glass = (variant & 1u) != 0, shadowed = (variant & 2u) != 0;
+const bool shadowed = (variant & 2u) != 0;
 
 layout(binding = 6) uniform sampler2D depths;
 layout(binding = 7) uniform usampler2D types;
 layout(binding = 8) uniform sampler2D normals;
 layout(binding = 9) uniform sampler2D owns;
-layout(binding = 10) uniform sampler2D colours;
 #include "d3d11/shaders/shadows.glsl"
 
 layout(location = 0) out vec4 outColour;
@@ -18,10 +16,10 @@ void main() {
   const ivec2 p = ivec2(gl_FragCoord.xy);
   const uvec2 type = texelFetch(types, p, 0).xy;
   const bool lit = (type.x & 7u) == Lit, shaded = shadowed && (type.x & 7u) == Shaded;
-  if (type.x == 0 || (!glass && !lit && !shaded)) discard;
+  if (!lit && !shaded) discard;
   if (!lit) {
-    outColour = glass ? texelFetch(colours, p, 0) : texelFetch(owns, p, 0);
-    if (shaded) outColour.rgb *= notHidden();
+    outColour = texelFetch(owns, p, 0);
+    outColour.rgb *= notHidden();
     return;
   }
   const vec2 xy = texelFetch(normals, p, 0).xy;

@@ -23,7 +23,7 @@ layout(location = 3) out vec4 outOwn;
 void main() {
   const vec4 t = textured ? texelAt(texel) : vec4(1);
   if (multiply) {  // by texels only a little
-    outColour = vec4(textured ? mix(vec3(1), t.rgb * colour.rgb + 0.9, t.a) : colour.rgb, 1);
+    outColour = vec4(textured ? t.rgb * colour.rgb + 0.9 : colour.rgb, 1);
     return;
   }
   const vec4 own = textured ? t : colour;
@@ -34,10 +34,7 @@ void main() {
     kind = Lit | (textured ? Textured : 0u) | ((material & OwnColours) != 0 ? Coloured : 0u);
     vec3 n = normalize(normal);
     if (gl_FrontFacing != (view.mirrored != 0) && (material & FlatNormal) == 0) n = -n;
-    if (atOnce) {
-      outColour = shine(number - 1, kind, own, place, n);
-      kind = Unlit;
-    }
+    if (atOnce) outColour = shine(number - 1, kind, own, place, n);
     outNormal = n.xy;
     outOwn = own;
     outType = uvec2(kind | (n.z < 0 ? 256u : 0u) | look.projection << 9, number - 1);

@@ -21,7 +21,7 @@ void main() {
   const bool front = gl_FrontFacing != (view.mirrored != 0);
   const vec4 t = textured ? texelAt(texel) : vec4(1), dull = front ? frontDull : backDull;
   if (multiply) {  // by texels only a little
-    outColour = vec4(textured ? mix(vec3(1), t.rgb * dull.rgb + 0.9, t.a) : dull.rgb, 1);
+    outColour = vec4(textured ? t.rgb * dull.rgb + 0.9 : dull.rgb, 1);
     return;
   }
   outColour = t * dull + vec4(front ? frontShine : backShine, 0);

@@ -44,11 +44,13 @@ std::string passes(std::initializer_list<uint32_t> slots) {
 TEST(Passes, FollowInTheirOrder) {
   EXPECT_EQ(passes({}), "");
   EXPECT_EQ(passes({1}), "beginSoftPass endPass depthTestOn ");
-  EXPECT_EQ(passes({2}), "beginMultiplyPass beginDepthOnlyPass beginEqualDepthBlendPass endPass depthTestOn ");
+  EXPECT_EQ(passes({2}),
+            "beginMultiplyPass beginDepthOnlyPass endNoColorPass 1 beginEqualDepthBlendPass endPass depthTestOn ");
   EXPECT_EQ(passes({3}), "depthTestOn depthTestOn ");
-  EXPECT_EQ(passes({3, 2, 1}),
-            "beginSoftPass endPass beginMultiplyPass beginDepthOnlyPass beginEqualDepthBlendPass endPass "
-            "depthTestOn depthTestOn ");
+  EXPECT_EQ(
+      passes({3, 2, 1}),
+      "beginSoftPass endPass beginMultiplyPass beginDepthOnlyPass endNoColorPass 1 beginEqualDepthBlendPass endPass "
+      "depthTestOn depthTestOn ");
 }
 
 TEST(Passes, TextLiesOverEdgesThatWaitForFaces) {

@@ -73,3 +73,44 @@ static const Scene outlinedGlass{"outlined glass", {.levels = 8, .others = 1e-4}
                                    s.shape(v, rd_defineMatSymb(0x800000C0, 0x8040F0A0, 1, 0), behind);
                                    s.show(v);
                                  }};
+
+// What comes later lies over what came before, and nothing hides the other.
+static void paintInOnePlane(Stage& s, void (*display)(RDView*)) {
+  std::vector<uint8_t> photo, hatch;
+  for (int i = 0; i < 32 * 32; ++i) {
+    photo.insert(photo.end(), {160, uint8_t(i % 32 * 8), 0, uint8_t(i % 32 < 16 ? 255 : 128)});
+    hatch.push_back((i + i / 32) % 32 < 10 ? 255 : 0);
+  }
+  constexpr uint32_t picture = 1, lines = 2, filling = 3;
+  rd_defineTile(picture, "photo", 32, 32, 1, 0, photo.data());
+  rd_defineTexture(lines, "hatch", 32, 32, 1, 5, hatch.data());
+  const double finely[] = {1 / 40., 0, 0, 0, 1 / 40., 0}, p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10},
+               r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
+  rd_setFillTexture(filling, lines, finely);
+  RDView* const v = s.flat();
+  rd_defineFrustum(v, p, q, r, top, 1);
+  display(v);
+  const auto pane = [&](const RDMatSymb* symbology, double x, double y) {
+    s.shape(v, symbology, {x, y, 0, x + 300, y, 0, x + 300, y + 200, 0, x, y + 200, 0});
+  };
+  pane(s.redGlass, 20, 20);
+  RDElement* const e = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+  const double corners[] = {200, 400, 0, 500, 400, 0, 200, 100, 0, 500, 100, 0};
+  rd_addMosaic(e, 1, 1, &picture, corners);
+  s.end(v, e);
+  pane(s.greenGlass, 100, 150);
+  pane(rd_defineFullMatSymb(0, 0x802000, 1, 0, 0, 0, 0, 0, filling, 0), 250, 230);
+  pane(s.blueGlass, 330, 50);
+  s.show(v);
+}
+static const Scene drawnPlane{"half clear things in one plane", {.levels = 4}, [](Stage& s) {
+                                paintInOnePlane(s, [](RDView* v) { rd_viewWireframe(v, 0, 0); });
+                              }};
+static const Scene litPlane{"half clear things in one plane in shadows", {.levels = 4}, [](Stage& s) {
+                              paintInOnePlane(s, [](RDView* v) {
+                                const float bright[] = {1, 1, 1};
+                                const double falls[] = {0.5, 0.3, -0.8};
+                                rd_viewPhong(v, 0, 0);
+                                rd_addSolarLight(v, bright, falls);
+                              });
+                            }};
