@@ -231,10 +231,11 @@ d3d::DrawKind DeviceGlib::kindNow(d3d::LineTest test) {
   kind.colour = colourWrite_;
   // Without light nothing has to wait.
   const bool hasLayers = inShadows_ && lightsInMerge();
-  const bool inOrder = (state.view2d && context_->passKind == PassKind::Overlay && !state.linesWait() && !hasLayers) || state.wireframeDisplay ||
+  const bool inOrder = ((state.view2d || state.wireframeDisplay) && context_->passKind == PassKind::Overlay &&
+                        !state.linesWait() && !hasLayers) ||
                        context_->overlayLevel || context_->flatDrawing;
-  // Glass that comes before its pass has nothing but its order, unless it asks.
-  const bool loose = !depthTest_ || (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);
+  // What leaves no depth, and glass that comes before its pass, has nothing but its order, unless it asks.
+  const bool loose = !depthTest_ || (!depthWriteFlag && colourWrite_) || (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);
   kind.pass = multiplyPass_      ? d3d::Pass::Multiply
               : equalDepthPass_  ? d3d::Pass::Glass
               : inOrder || loose ? d3d::Pass::InOrder

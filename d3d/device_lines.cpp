@@ -42,7 +42,7 @@ std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transfor
 void DeviceGlib::noteLines(const PointArray& points, bool transform) {
   // Edges wait for all faces, drawings keep their order anyway, and shadows need the merge.
   const RDRenderState& state = *context_->renderState;
-  if (state.linesWait() || state.wireframeDisplay || state.phongDisplay) return;
+  if (state.linesWait() || state.phongDisplay) return;
   const std::optional<float> level = levelOf(points, transform);
   if (!level) return;
   const auto place = std::ranges::lower_bound(levels_, *level);
