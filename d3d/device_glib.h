@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstring>
+#include <set>
 #include <vector>
 
 #include "base/settle.h"
@@ -176,6 +177,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   bool waitAmongLines(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);
   bool linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);  // those that wait
   d3d::DepthOfLines depthOfLines() const;
+  float depthOfElement();  // about: whatever part of it is drawn
   // Lines wait for the faces, but what comes later in their plane lies over them. So it is where the plane lies along
   // the screen.
   void noteLines(const PointArray& points, bool transform);
@@ -267,7 +269,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;           // in use
   std::vector<LineGroup> painted_;  // those that waited before, for the edges of glass
-  std::vector<float> levels_;       // of lines that wait, in order
+  std::set<float> levels_;          // of lines that wait
   std::vector<Vec3f> listed_;
   d3d::FaceBatch over_;  // faces on their way to the lines
 

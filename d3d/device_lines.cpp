@@ -13,6 +13,10 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
   return state.def.perspective ? d3d::DepthOfLines{m[14] / state.def.far, m[10]} : d3d::DepthOfLines();
 }
 
+float DeviceGlib::depthOfElement() {
+  return context_->element ? projections_[projectionNow()].view.depthOf(kelvor::readSphere(*context_).centre.z) : 0;
+}
+
 void DeviceGlib::enter(d3d::Pass pass) {
   if (pass == pass_) return;
   if (lineGroups_ || pass == d3d::Pass::InOrder || pass_ == d3d::Pass::InOrder) finishDraws();
@@ -43,16 +47,13 @@ void DeviceGlib::noteLines(const PointArray& points, bool transform) {
   // Edges wait for all faces, drawings keep their order anyway, and shadows need the merge.
   const RDRenderState& state = *context_->renderState;
   if (state.linesWait() || state.phongDisplay) return;
-  const std::optional<float> level = levelOf(points, transform);
-  if (!level) return;
-  const auto place = std::ranges::lower_bound(levels_, *level);
-  if (place == levels_.end() || *place != *level) levels_.insert(place, *level);
+  if (const std::optional<float> level = levelOf(points, transform)) levels_.insert(*level);
 }
 
 bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {
   if (levels_.empty()) return false;
   const std::optional<float> level = levelOf(points, transform);
-  return level && std::ranges::binary_search(levels_, *level);
+  return level && levels_.contains(*level);
 }
 
 bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBatch&)> add) {
@@ -103,6 +104,7 @@ template <class Plan>
 void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan) {
   d3d::Strokes& strokes = strokesNow(test);
   const size_t before = strokes.count();
+  strokes.lieAt(depthOfElement());
   plan(strokes);
   if (strokes.count() > before) noteLines(points, transform);
 }

@@ -24,7 +24,7 @@ struct DeviceGlib::Painted final : PausedLines {
 struct DeviceGlib::Paused final : PausedLines {
   KeptLines lines, painted;  // that wait, and that came before them
   d3d::KeptPicture picture;
-  std::vector<float> levels;
+  std::set<float> levels;
   d3d::Pass pass = d3d::Pass::Solid;  // in which they came
   Margin margin;
 

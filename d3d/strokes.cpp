@@ -109,6 +109,7 @@ void Strokes::append(const Strokes& later) {
   const auto begin = uint32_t(words_.size());
   words_.insert(words_.end(), later.words_.begin(), later.words_.end());
   for (const uint32_t stroke : later.order_) order_.push_back(stroke + begin);
+  depths_.insert(depths_.end(), later.depths_.begin(), later.depths_.end());
   if (later.has_.alike != has_.alike) has_.alike = Alike::None;
   has_.characters |= later.has_.characters, has_.faces |= later.has_.faces, has_.softLines |= later.has_.softLines;
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
@@ -174,26 +175,24 @@ bool Strokes::maySwap(uint32_t stroke) const {
   }
 }
 
-Strokes::Level Strokes::levelOf(uint32_t stroke, const View& view) const {
+std::optional<float> Strokes::levelOf(uint32_t stroke, const View& view) const {
   constexpr float flat = 0x1p-22f;
   const auto level = [](const float(&z)[4]) {
     const auto [far, near] = std::ranges::minmax(z);
-    return near - far <= flat ? Level{far, true} : Level{(z[0] + z[1] + z[2] + z[3]) / 4, false};
+    return near - far <= flat ? std::optional(far) : std::nullopt;
   };
   switch (stroke >> 29) {
     case Thin::kind: {
       const Thin t = recordOf<Thin>(stroke);
-      const float rise = t.dz * float(t.flags >> 16);
-      return std::abs(rise) <= flat ? Level{t.z, true} : Level{t.z + rise / 2, false};
+      return std::abs(t.dz) * float(t.flags >> 16) <= flat ? std::optional(t.z) : std::nullopt;
     }
     case Piece::kind:
       return level(recordOf<Piece>(stroke).z);
     case Disc::kind:
-      return {recordOf<Disc>(stroke).z, true};
+      return recordOf<Disc>(stroke).z;
     case Mask::kind: {
       const Mask m = recordOf<Mask>(stroke);
-      const float rise = m.dzdx * float(m.width) + m.dzdy * float(m.height);
-      return {m.z + rise / 2, m.dzdx == 0 && m.dzdy == 0};
+      return m.dzdx == 0 && m.dzdy == 0 ? std::optional(m.z) : std::nullopt;
     }
     default: {
       const Face f = recordOf<Face>(stroke);
@@ -208,24 +207,28 @@ size_t Strokes::sortByDepth(const View& view) {
     bool loose;
     float level;
     uint32_t plane, stroke;
+    float depth;
     size_t end;
   };
   std::vector<Placed> placed;
   placed.reserve(order_.size());
-  constexpr size_t many = 10000;  // nobody sees which soft edge lies over which
+  constexpr size_t crowd = 10000;  // of which nobody sees whose soft side lies over whose
+  constexpr float behindAll = -1;
   bool sorted = true;
-  for (uint32_t run = 0; const uint32_t stroke : order_) {
+  uint32_t run = 0;
+  for (size_t i = 0; i < order_.size(); ++i) {
+    const uint32_t stroke = order_[i];
     const bool stays = !maySwap(stroke), isFace = stroke >> 29 == Face::kind;
-    const auto [depth, isFlat] = levelOf(stroke, view);
-    const bool loose = !isFace && !isFlat;
-    const float level = loose ? order_.size() < many ? depth : 0 : isFlat ? depth : -1;
+    const std::optional<float> plane = levelOf(stroke, view);
+    const bool loose = !isFace && !plane;
+    const float level = !loose ? plane.value_or(behindAll) : order_.size() < crowd ? depths_[i] : 0;
     run += stays;
     if (!placed.empty()) {
       Placed& last = placed.back();
       last.end = placeOf(stroke);
       sorted &= run != last.run || loose > last.loose || (loose == last.loose && level >= last.level - samePlane);
     }
-    placed.push_back({run, loose, level, 0, stroke, words_.size()});
+    placed.push_back({run, loose, level, 0, stroke, depths_[i], words_.size()});
     run += stays;
   }
   if (!sorted) {
@@ -238,9 +241,9 @@ size_t Strokes::sortByDepth(const View& view) {
     }
     std::ranges::sort(placed, {}, [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); });
     std::vector<uint32_t> words;
-    words.reserve(words_.size()), order_.clear();
+    words.reserve(words_.size()), order_.clear(), depths_.clear();
     for (const Placed& p : placed) {
-      order_.push_back(uint32_t(words.size()) | p.stroke >> 29 << 29);
+      order_.push_back(uint32_t(words.size()) | p.stroke >> 29 << 29), depths_.push_back(p.depth);
       words.insert(words.end(), words_.begin() + ptrdiff_t(placeOf(p.stroke)), words_.begin() + ptrdiff_t(p.end));
     }
     words_ = std::move(words);
@@ -259,7 +262,8 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bo
   if (byDepth) {
     task.more &= keepsNearest;
     const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && draw.depth.test;
-    if ((inLayers || inSpace) && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over)
+    const bool sorts = ((inLayers || inSpace) && has_.softLines) || has_.characters;
+    if (sorts && keepsNearest && draw.blend == gpu::Blend::Over)
       task.loose = sortByDepth(view);
     if (!inLayers && inSpace) task.loose = 0;
   }

@@ -3,8 +3,10 @@
 // The shaders make two triangles of each, and pick its pixels by the rules of kelvor/raster.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include "d3d/depth_grid.h"
@@ -76,7 +78,11 @@ class Strokes {
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
   bool hasFaces() const { return has_.faces; }
-  void clear() { words_.clear(), order_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0; }
+  void clear() {
+    words_.clear(), order_.clear(), depths_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0;
+  }
+  // Those that follow belong to an element that lies there in depth, about.
+  void lieAt(float depth) { depth_ = std::isfinite(depth) ? depth : 0; }
   template <class Stroke>
   void add(const Stroke& stroke) {
     if (Stroke::kind != Piece::kind) pile_.forget();
@@ -84,7 +90,7 @@ class Strokes {
     const size_t at = words_.size();
     words_.resize(at + sizeof stroke / sizeof words_[0]);
     std::memcpy(&words_[at], &stroke, sizeof stroke);
-    order_.push_back(uint32_t(at) | Stroke::kind << 29);
+    order_.push_back(uint32_t(at) | Stroke::kind << 29), depths_.push_back(depth_);
   }
   void add(const Mask& mask, const uint8_t* weights) {
     add(mask);
@@ -172,12 +178,8 @@ class Strokes {
   // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
   // hide nothing. Lines that slope may lie before and behind the same thing: they come last, from the answer on.
   size_t sortByDepth(const View& view);
-  // Where something lies in depth, about, and whether all of it does so exactly.
-  struct Level {
-    float depth = 0;
-    bool isFlat = false;
-  };
-  Level levelOf(uint32_t stroke, const View& view) const;
+  // The depth of what lies in a plane along the screen; none for what does not.
+  std::optional<float> levelOf(uint32_t stroke, const View& view) const;
   void drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task, const View& view, Vec2<int32_t> pageEnd,
                    size_t first, size_t last);
   bool isCharacter(uint32_t stroke) const {
@@ -202,6 +204,8 @@ class Strokes {
   Reach around_ = nowhere;               // those that were measured
   size_t measured_ = 0;                  // the first ones
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
+  std::vector<float> depths_;            // and the depth of its element
+  float depth_ = 0;                      // of those that follow
   struct {
     bool characters = false, faces = false, softLines = false;
     bool space = false, slopes = false;  // not all lines lie at one level, or some at none

@@ -6,6 +6,8 @@
 #include <new>
 #include <utility>
 
+#include "base/left_out.h"
+#include "base/restore.h"
 #include "kelvor/batch.h"
 #include "kelvor/crew.h"
 #include "kelvor/item_writer.h"
@@ -35,7 +37,7 @@ struct Bands::ToBatch {
   }
 };
 
-Bands::Bands() = default;
+Bands::Bands(AreaMarker& marker) : marker_(marker) {}
 Bands::~Bands() { settle(); }
 
 void Bands::setTarget(const RasterTarget& target) {
@@ -76,10 +78,10 @@ void Bands::handOver() {
   if (!crew.present()) {
     current_->close(*rows_);
     current_->paintAll(current_->work >= worthSharing);
-    return current_->reset();
+    return reset(*current_);
   }
   crew.finish();
-  other_->reset();
+  reset(*other_);
   current_->close(*rows_);
   crew.start(*current_);
   std::swap(current_, other_);
@@ -100,25 +102,52 @@ void Bands::settle() {
     else
       current_->paintAll(large);
   }
-  current_->reset();
+  reset(*current_);
 }
+
+void Bands::reset(Batch& batch) {
+  constexpr size_t few = 4;
+  for (auto& items : batch.guests)
+    if (items.use_count() == 1 && spare_.size() < few) spare_.push_back(std::move(items));
+  batch.reset();
+}
+
+// Null without memory for them.
+std::shared_ptr<DrawnItems> Bands::newItems() try {
+  if (spare_.empty()) return std::make_shared<DrawnItems>(Batch::itemBytes);
+  std::shared_ptr<DrawnItems> items = std::move(spare_.back());
+  spare_.pop_back(), items->reset();
+  return items;
+} catch (const std::bad_alloc&) { return nullptr; }
 
 void Bands::forgetDraws() {
   if (current_) current_->forgetDraws();
   if (!late_.empty()) late_.items().forgetDraws();
 }
 
-void Bands::letWaitLonger(LateDraws::Place place, bool isFaces) {
-  isLate_ = canWait() && late_.begin(place, isFaces);
-  isLate_ ? void(waits_ = true) : endLate();
+void Bands::letWaitLonger(LateDraws::Place place, bool isFaces, const ClipAreas::Area& area) {
+  isLate_ = canWait() && (anyLate() || late_.goOn(newItems()));
+  if (!isLate_) return endLate();
+  late_.begin(place, isFaces, area);
+  waits_ = true;
 }
 
-void Bands::endLate() {
+// Without memory for them they are left out.
+void Bands::endLate() try {
   isLate_ = false;
-  if (late_.empty()) return;
-  late_.addTo(*current_), late_ = {};
+  if (!anyLate()) return;
+  const Restore waits(waits_);
+  std::swap(late_, ending_);
+  const AtExit end([this] { ending_.clear(); });
+  ending_.inOrder([this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
+    if (area) marker_.mark(area);
+    current_->closeRun();
+    current_->runs.push_back({nullptr, from, to, items.get()});
+    if (current_->guests.empty() || current_->guests.back() != items)
+      current_->guests.push_back(items), current_->work += items->work;
+  });
   wait();
-}
+} catch (const std::bad_alloc&) { leftSomethingOut = true; }
 
 DrawnItems& Bands::taking() { return isLate_ ? late_.items() : *current_; }
 
@@ -128,7 +157,7 @@ bool Bands::isFull(size_t itemSize) {
 
 void Bands::makeRoom() {
   if (!isLate_) return handOver();
-  if (!late_.grow()) endLate(), handOver();
+  if (!late_.goOn(newItems())) endLate(), handOver();
 }
 
 // Where the batch keeps the draw.

@@ -6,7 +6,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <memory_resource>
 #include <utility>
+#include <vector>
 
 #include "base/settle.h"
 #include "kelvor/faces.h"
@@ -25,6 +27,14 @@ struct Workplace;
 
 class Bands final : public Waiting {
  public:
+  // Marks the area of a filled clip for draws that have waited longer than its marks.
+  class AreaMarker {
+   public:
+    virtual void mark(const ClipAreas::Area& area) = 0;
+
+   protected:
+    ~AreaMarker() = default;
+  };
   // What the items of a draw have in common; a batch keeps it once, as long as it does not change.
   class Kept {
    public:
@@ -42,7 +52,7 @@ class Bands final : public Waiting {
     uint16_t number_ = 0;
   };
 
-  Bands();
+  explicit Bands(AreaMarker& marker);
   ~Bands();
   void setTarget(const RasterTarget& target);
   void settle() override;
@@ -56,7 +66,7 @@ class Bands final : public Waiting {
   // This draw waits on one core as well.
   void letWait() { waits_ = canWait(); }
   // This draw is late: others come before it until endLate(), but for those that lie in its plane.
-  void letWaitLonger(LateDraws::Place place, bool isFaces);
+  void letWaitLonger(LateDraws::Place place, bool isFaces, const ClipAreas::Area& area);
   // Those that come from now on lie over late ones.
   void endLate();
   bool anyLate() const { return !late_.empty(); }
@@ -64,7 +74,7 @@ class Bands final : public Waiting {
   // Late draws of a picture that is shown before its end, and goes on later.
   LateDraws pauseLate() const { return late_; }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }
-  void forgetLate() { late_ = {}; }
+  void forgetLate() { late_.clear(); }
   // This draw is painted at once.
   void paintAtOnce();
   // A texture, pattern or disc that draws point to has other contents now.
@@ -118,8 +128,10 @@ class Bands final : public Waiting {
   void paintOthers();
   bool hasMemory();
   void handOver();
+  void reset(Batch& batch);
   // Where the items of this draw go.
   DrawnItems& taking();
+  std::shared_ptr<DrawnItems> newItems();
   bool isFull(size_t itemSize);
   void makeRoom();
   uint16_t number(Kept& draw);
@@ -132,7 +144,10 @@ class Bands final : public Waiting {
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
   bool isLate_ = false;  // this draw
-  LateDraws late_;
+  std::pmr::unsynchronized_pool_resource nodes_;
+  LateDraws late_{&nodes_}, ending_{&nodes_};
+  AreaMarker& marker_;
+  std::vector<std::shared_ptr<DrawnItems>> spare_;  // for late draws
   Kept clearing_;
   std::unique_ptr<BandRows> rows_;
   std::unique_ptr<Workplace[]> places_;  // of the threads

@@ -167,7 +167,7 @@ struct Batch final : DrawnItems, Crew::Job {
   std::vector<Prepared> prepared;
   std::vector<Run> runs;
   size_t itemsInRuns = 0;
-  std::vector<std::shared_ptr<const DrawnItems>> guests;  // that are painted with it
+  std::vector<std::shared_ptr<DrawnItems>> guests;  // that are painted with it
   std::vector<FaceWork> works;
   std::deque<FaceSource> views;  // of them; places stay
   size_t viewsUsed = 0;

@@ -35,6 +35,10 @@ void RDKelvor::limitTo(const kelvor::ClipAreas::Area& area) {
   draw_.state.testMask |= bit, draw_.state.testRef |= bit;
 }
 
+void RDKelvor::mark(const kelvor::ClipAreas::Area& area) {
+  areas_.show(area, [this](const auto& shown, ClipMark mark) { markArea(shown, mark); });
+}
+
 void RDKelvor::hideAreas() {
   areas_.hide([this](const auto& area, ClipMark mark) { markArea(area, mark); });
 }
@@ -42,7 +46,6 @@ void RDKelvor::hideAreas() {
 void RDKelvor::markArea(const ClipArea<kelvor::ClipFaces>& area, ClipMark mark) {
   const kelvor::ClipFaces& faces = *area.faces;
   if (!target_.stencil || faces.places.empty()) return;
-  if (mark.clear) bands_.endLate();  // late draws may ask for it
   kelvor::Draw draw;
   kelvor::KelvorDrawState& s = draw.state = faces.state;
   s.target = target_, s.clip = cutTo(s.clip, area.place.pixels);

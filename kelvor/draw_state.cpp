@@ -83,9 +83,9 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
                    featureWord_ & Ask::TextureCutout;
   if (inScene && kind & Soft) hasSoftSides = true;
-  if (inScene && (kind & Soft || bands_.anyLate()) && !(isLines && keepsLines()))
+  if (inScene && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()))
     if (const float plane = planeOfDraw(); kind || bands_.anyLateIn(plane))
-      bands_.letWaitLonger({kind ? depthOfElement() : plane, plane}, !kind);
+      bands_.letWaitLonger({kind ? depthOfElement() : plane, plane}, !kind, areas_.now());
   return true;
 }
 

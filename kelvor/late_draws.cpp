@@ -1,64 +1,69 @@
 #include "kelvor/late_draws.h"
 
 #include <algorithm>
-#include <cmath>
-#include <new>
+#include <tuple>
 #include <utility>
 
 #include "kelvor/batch.h"
 
 namespace kelvor {
 
-std::vector<LateDraws::Plane>::const_iterator LateDraws::find(float depth) const {
+float LateDraws::planeAt(float depth) const {
   constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
-  if (std::isnan(depth)) return planes_.end();
-  const auto at = std::ranges::lower_bound(planes_, depth - same, {}, &Plane::depth);
-  return at != planes_.end() && at->depth <= depth + same ? at : planes_.end();
+  if (std::isnan(depth)) return NAN;
+  const auto at = planes_.lower_bound(depth - same);
+  return at != planes_.end() && at->first <= depth + same ? at->first : NAN;
 }
 
-void LateDraws::addItems() { items_.push_back(std::make_shared<DrawnItems>(Batch::itemBytes)); }
+void LateDraws::endRun() {
+  if (!runs_.empty()) runs_.back().end = items_[runs_.back().items]->items.count;
+}
 
-bool LateDraws::begin(Place place, bool isFaces) try {
-  // Lines that slope may lie before and behind the same faces, and come after them.
-  float depth = place.depth;
-  if (std::isnan(place.plane)) {
-    depth = std::max(depth, nearestFaces_);
-  } else if (const auto known = find(place.plane); known == planes_.end()) {
-    planes_.insert(std::ranges::lower_bound(planes_, place.plane, {}, &Plane::depth), {place.plane, depth});
-  } else {
-    Plane& plane = planes_[size_t(known - planes_.begin())];
-    depth = plane.nearest = std::max(depth, plane.nearest);
+void LateDraws::begin(Place place, bool isFaces, const ClipAreas::Area& area) {
+  float depth = std::isfinite(place.depth) ? place.depth : 0;
+  if (!std::isnan(place.plane)) {
+    const float known = planeAt(place.plane);
+    if (!std::isnan(known)) place.plane = known;
+    Plane& plane = planes_.try_emplace(place.plane, depth, isFaces).first->second;
+    depth = plane.nearest = std::max(depth, plane.nearest), plane.hasFaces |= isFaces;
   }
-  if (isFaces) nearestFaces_ = std::max(nearestFaces_, depth);
-  if (items_.empty()) addItems();
-  const size_t last = items_.size() - 1;
-  if (runs_.empty() || runs_.back().items != last || runs_.back().depth != depth)
-    runs_.push_back({last, items().items.count, depth});
-  return true;
-} catch (const std::bad_alloc&) { return false; }
+  const size_t now = items_.size() - 1;
+  if (!runs_.empty()) {
+    const Run& last = runs_.back();
+    const bool isAlike = last.plane == place.plane || (std::isnan(last.plane) && std::isnan(place.plane));
+    const bool isBeside = last.depth == depth || (runs_.size() >= crowd && !isFaces);
+    if (last.items == now && isAlike && isBeside && last.isLoose == !isFaces && last.area == area) return;
+  }
+  endRun();
+  runs_.push_back({now, items().items.count, 0, depth, place.plane, !isFaces, area});
+}
 
-bool LateDraws::grow() {
+bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
   constexpr size_t most = 64;
-  if (items_.size() == most) return false;
-  addItems();
-  runs_.push_back({items_.size() - 1, 0, runs_.back().depth});
+  if (!items || items_.size() == most) return false;
+  endRun();
+  items_.push_back(std::move(items));
+  if (runs_.empty()) return true;
+  Run next = runs_.back();
+  next.items = items_.size() - 1, next.from = 0;
+  runs_.push_back(next);
   return true;
 }
 
-void LateDraws::addTo(Batch& batch) const {
-  std::vector<std::pair<float, Batch::Run>> parts;
-  for (size_t i = 0; i < runs_.size(); ++i) {
-    const auto& [items, from, depth] = runs_[i];
-    const DrawnItems& of = *items_[items];
-    const bool isLast = i + 1 == runs_.size() || runs_[i + 1].items != items;
-    parts.push_back({depth, {nullptr, from, isLast ? of.items.count : runs_[i + 1].from, &of}});
+void LateDraws::sort() {
+  endRun();
+  for (Run& run : runs_) {
+    const auto plane = planes_.find(run.plane);
+    run.isLoose &= plane == planes_.end() || !plane->second.hasFaces;
+    if (run.isLoose && runs_.size() >= crowd) run.depth = 0;
   }
-  const auto depthOf = [](const auto& part) { return part.first; };
-  if (!std::ranges::is_sorted(parts, {}, depthOf)) std::ranges::stable_sort(parts, {}, depthOf);
-  batch.closeRun();
-  batch.guests.insert(batch.guests.end(), items_.begin(), items_.end());
-  for (const auto& [depth, run] : parts) batch.runs.push_back(run);
-  for (const auto& items : items_) batch.work += items->work;
+  const auto rankOf = [](const Run& run) { return std::tuple(run.isLoose, run.depth, run.items, run.from); };
+  if (!std::ranges::is_sorted(runs_, {}, rankOf)) std::ranges::sort(runs_, {}, rankOf);
+}
+
+void LateDraws::clear() {
+  items_.clear(), runs_.clear(), planes_.clear();
+  refers = false;
 }
 
 void LateDraws::useTarget(const RasterTarget& target) {

@@ -4,19 +4,22 @@
 
 #include <cmath>
 #include <cstddef>
+#include <map>
 #include <memory>
+#include <memory_resource>
 #include <vector>
 
-#include "kelvor/raster/draw_state.h"
+#include "kelvor/clip_faces.h"
 
 namespace kelvor {
 
-struct Batch;
 struct DrawnItems;
 
 // Copies share their items.
 class LateDraws {
  public:
+  explicit LateDraws(std::pmr::memory_resource* nodes = std::pmr::get_default_resource()) : planes_(nodes) {}
+
   // Where a draw lies.
   struct Place {
     float depth;  // of its element, about
@@ -24,36 +27,49 @@ class LateDraws {
   };
 
   bool empty() const { return items_.empty(); }
-  // A draw begins. False without the memory for it.
-  bool begin(Place place, bool isFaces);
+  // Whether one lies in a plane along the screen.
+  bool hasIn(float plane) const { return !std::isnan(planeAt(plane)); }
+  // A draw begins in the area of a filled clip, or null. There have to be items for it.
+  void begin(Place place, bool isFaces, const ClipAreas::Area& area);
   // Where its items go.
   DrawnItems& items() const { return *items_.back(); }
-  // Goes on in new ones. False when there are so many that they have to be painted first.
-  bool grow();
-  // Whether one lies in a plane along the screen.
-  bool hasIn(float plane) const { return find(plane) != planes_.end(); }
-  // Gives a batch all of them, from the farthest to the nearest.
-  void addTo(Batch& batch) const;
+  // From now on they go there. False when there are so many that they have to be painted first.
+  bool goOn(std::shared_ptr<DrawnItems> items);
+  // Calls f(area, from, end, items) for those that follow each other in the order of painting, from the farthest to the
+  // nearest.
+  template <class F>
+  void inOrder(F f) {
+    sort();
+    for (const Run& run : runs_) f(run.area, run.from, run.end, items_[run.items]);
+  }
   void useTarget(const RasterTarget& target);
+  void clear();
 
   bool refers = false;  // to textures or masks, which may change
 
  private:
-  struct Run {  // ends where the next one begins
-    size_t items, from;
+  struct Run {
+    size_t items, from, end;
     float depth;  // by which they are sorted
+    float plane;
+    bool isLoose;  // it lies in no plane with faces, and comes after all of these
+    ClipAreas::Area area;
   };
   // What lies in a plane keeps its order, whatever the depths of its elements.
   struct Plane {
-    float depth, nearest;
+    float nearest;
+    bool hasFaces;
   };
-  std::vector<Plane>::const_iterator find(float depth) const;
-  void addItems();
+  float planeAt(float depth) const;  // one of `planes_`, or NAN
+  void endRun();
+  void sort();
+
+  // Of so many nobody sees whose soft side lies over whose.
+  static constexpr size_t crowd = 10000;
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;
-  std::vector<Plane> planes_;  // in order
-  float nearestFaces_ = -INFINITY;
+  std::pmr::map<float, Plane> planes_;
 };
 
 }  // namespace kelvor

@@ -47,7 +47,7 @@ struct ElementFaces {
   bool areStored = false;  // they stay until all that waits was painted
 };
 
-class RDKelvor : public PassState {
+class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
  public:
   static std::unique_ptr<RDKelvor> create();
 
@@ -207,8 +207,8 @@ class RDKelvor : public PassState {
   bool loadLists(const TessLists& lists);
 
   // draw_state.cpp
-  // What is soft fades into what lies behind it.
-  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4 };
+  // What is soft fades into what lies behind it. Solids hardly lie in a plane with lines.
+  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8 };
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, int kind = Faces);
   bool isInScene() const;
@@ -229,6 +229,7 @@ class RDKelvor : public PassState {
 
   // clip_areas.cpp
   void limitTo(const kelvor::ClipAreas::Area& area);
+  void mark(const kelvor::ClipAreas::Area& area) override;
   void markArea(const ClipArea<kelvor::ClipFaces>& area, ClipMark mark);
   // Takes all marks away.
   void hideAreas();
@@ -341,7 +342,7 @@ class RDKelvor : public PassState {
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
   bool lit_ = false;
   kelvor::LinePattern pattern_;
-  kelvor::Bands bands_;
+  kelvor::Bands bands_{*this};
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
   kelvor::Features faceFeatures_;  // of faceDraw_
   kelvor::ClipAreas areas_;

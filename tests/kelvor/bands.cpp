@@ -35,7 +35,10 @@ struct OneCore {
 // Draws of every kind, the same for each seed.
 class Drawing : public Painter {
  public:
-  explicit Drawing(unsigned seed, bool settles) : Painter(300, 260), random_(seed), settles_(settles) {
+  // In the order of the draws, unless lines may wait for what comes behind them.
+  explicit Drawing(unsigned seed, bool settles, bool linesWait = false)
+      : Painter(300, 260), random_(seed), settles_(settles) {
+    context.passKind = linesWait ? PassKind::None : PassKind::Overlay;
     light_.hasDirection = 1, light_.viewDirection = {0.3f, 0, -0.9f}, std::fill_n(light_.colour, 3, 1.0f);
     lamp_.hasPosition = 1, lamp_.viewPosition = {100, 100, 50}, std::fill_n(lamp_.colour, 3, 0.6f);
     light_.next = &lamp_;
@@ -256,13 +259,14 @@ class Drawing : public Painter {
 };
 
 TEST(Bands, TheSamePicture) {
-  for (unsigned seed = 0; seed < 12; ++seed) {
-    Drawing together(seed, false), apart(seed, true);
+  for (unsigned seed = 0; seed < 16; ++seed) {
+    const bool linesWait = seed >= 8;
+    Drawing together(seed, false, linesWait), apart(seed, !linesWait, linesWait);
     together.draw(300), apart.draw(300);
     std::unique_ptr<Drawing> alone;
     {
       const OneCore scope;
-      alone = std::make_unique<Drawing>(seed, false);
+      alone = std::make_unique<Drawing>(seed, false, linesWait);
     }
     alone->draw(300);
     for (Drawing* d : {&together, &apart, alone.get()}) d->finish();

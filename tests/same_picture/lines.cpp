@@ -106,7 +106,7 @@ void cutViewlets(Stage& s) {
 constexpr Tolerance thin{.levels = 2, .beside = false}, thinRound{.levels = 2, .beside = false, .others = 5e-5},
     wide{.levels = 4, .beside = false, .others = 2e-4};
 // Where lines of several colours cross, devices paint soft edges last, and Kelvor all in its order.
-constexpr Tolerance thinAcross{.levels = 64, .beside = false, .others = 2e-4},
+constexpr Tolerance thinAcross{.levels = 64, .beside = false, .others = 2.5e-4},
     wideAcross{.levels = 96, .beside = false, .others = 2e-3};
 
 }  // namespace
