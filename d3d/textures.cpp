@@ -22,7 +22,8 @@ Reading readingOf(const Look& look) {
   TextureConstants& c = reading.constants;
   c.alpha = look.alphaMode != 0, c.grey = t.bytesPerTexel == 1, c.linear = s.magnify;
   // As in kelvor/faces.h, from where faces lie on the device.
-  c.inside = (s.magnify ? 0.5f : 1.0f / 64) - 1.0f / 256;
+  constexpr float aside = 1.0f / 256;
+  c.inside = look.sampling.intoPixel * (s.magnify ? 1 : 1.0f / 32) - Vec2f{aside, aside};
   const int32_t side = std::min(t.storageWidth, t.storageHeight), last = t.levelCount - 2;
   c.lastLevel = float(side > 2 ? std::min(int32_t(std::bit_width(uint32_t(side))) - 2, last) : last);
   c.mostSamples = look.sampling.fewSamples ? 4 : 16;

@@ -1,6 +1,7 @@
 // Textures as the shaders of both back ends read them.
 #pragma once
 
+#include "base/vec.h"
 #include "draw/look.h"
 #include "platform/gpu/gpu.h"
 
@@ -10,8 +11,8 @@ namespace d3d {
 
 // As texture.glsl has it.
 struct TextureConstants {
-  float alpha = 0, grey = 0, oneInk = 0, whiteToBlack = 0, inside = 0, linear = 0, lastLevel = 0, mostSamples = 1;
-  float unused = 0;
+  float alpha = 0, grey = 0, oneInk = 0, whiteToBlack = 0, linear = 0, lastLevel = 0, mostSamples = 1;
+  Vec2f inside;
   bool operator==(const TextureConstants&) const = default;
 };
 struct TextureColours {

@@ -5,6 +5,7 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/drawing_colours.h"
+#include "draw/projection.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
 
@@ -236,6 +237,7 @@ Look lookOf(const RDDrawContext& context, Role role, TextureRecord* picture) {
   look.blends = look.transparent || look.smoothing == Look::Smooth || look.alphaMode;
   // A whole picture ends at its border: there the opposite one would shine in.
   if (role == Role::Mosaic) look.sampling.repeatU = look.sampling.repeatV = false;
+  look.sampling.intoPixel = intoPixel(view);
   // What fades as a whole keeps its thin parts.
   float& limit = look.sampling.alphaThreshold;
   if (look.transparent && limit == 0.2f) limit = std::max(0.2f * look.alpha, 0.01f);

@@ -56,11 +56,21 @@ Box seenBox(const RDRenderState& state) {
   return box;
 }
 
+// Where a pixel of a turned view is seen, from its middle, to the right and up. A bit inside, or what ends between two
+// pixels would get the other one.
+constexpr Vec2f seenOfTurned{-0.5f + 1.0f / 128, 0.5f - 1.0f / 128};
+
 }  // namespace
 
 Vec2f asideOfTurned(const RDRenderState& state) {
   constexpr Vec2f corner{-0.5f, 0.5f};
-  return state.plotRotated ? corner - turned(state.plotMatrix, corner) : Vec2f();
+  return state.plotRotated ? corner - turned(state.plotMatrix, seenOfTurned) : Vec2f();
+}
+
+Vec2f intoPixel(const RDRenderState& state) {
+  if (!state.plotRotated) return {0.5f, 0.5f};
+  const Vec2f seen = turned(state.plotMatrix, seenOfTurned);
+  return {-seen.x, seen.y};
 }
 
 void updateProjection(RDRenderState& state) {

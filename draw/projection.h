@@ -38,3 +38,5 @@ Rect boxOfTurned(const RDRenderState& state, const float (&matrix)[4], const Rec
 // So many pixels to the right and up it is painted aside, because pixels are seen at their upper left corner: so it has
 // the very pixels of an upright one.
 Vec2f asideOfTurned(const RDRenderState& state);
+// The way from there to the middle of a pixel, to the right and down.
+Vec2f intoPixel(const RDRenderState& state);

@@ -146,9 +146,10 @@ inline bool isConvex(const std::array<Corner, 4>& c) {
 // that only on the border between two texels it makes a difference.
 inline void lookInside(Shape& shape, int n, CornerKind kind, const KelvorDrawState& state) {
   const Footprint& f = shape.footprint;
-  const float way = state.texture->linear ? 0.5f : 1.0f / 64;  // in pixels, to the right and down
-  const float rise = 2 * (f.halfDzdx + f.halfDzdy) * way;      // of the depth, which the coordinates go with
-  const float u = (f.dudx + f.dudy) * way + f.fromU * rise, v = (f.dvdx + f.dvdy) * way + f.fromV * rise;
+  const Vec2f way = state.texture->intoPixel * (state.texture->linear ? 1 : 1.0f / 32);
+  const float rise = 2 * (f.halfDzdx * way.x + f.halfDzdy * way.y);  // of the depth, which the coordinates go with
+  const float u = f.dudx * way.x + f.dudy * way.y + f.fromU * rise;
+  const float v = f.dvdx * way.x + f.dvdy * way.y + f.fromV * rise;
   for (int i = 0; i < n; ++i) {
     Corner& c = shape.corner[i];
     const float inverse = kind == CornerKind::Parallel    ? 1

@@ -37,13 +37,14 @@ FarQuad farQuad(const RDRenderState& state) {
   const double front = def.near, back = def.far, inside = (back - front) * (1 - margin / 2);
   const double z = def.perspective ? front * back / (inside - back) : -inside - front;
   const double scale = def.perspective ? -z / def.distance : 1;
-  const auto& [from, to] = state.seen;
   // Pixels are seen at their upper left corner: on a turned page that would be another one of the view's.
-  const double aside = state.plotRotated ? 0.5 : 0;
-  const Vec2d shift{-aside / state.pixelsPerUnit[0], aside / state.pixelsPerUnit[1]};
+  const float aside = state.plotRotated ? 0.5f : 0;
+  const Vec2f shift{aside / ((def.xMax - def.xMin) * state.pixelsPerUnit[0]),
+                    aside / ((def.yMax - def.yMin) * state.pixelsPerUnit[1])};
+  const Vec2f from = state.seen.from - shift, to = state.seen.to - shift;
   FarQuad quad{{}, {{from, {to.x, from.y}, to, {from.x, to.y}}}};
   for (size_t i = 0; i < 4; ++i) {
-    const Vec2d corner = (boxPoint(def, quad.places[i]) + shift) * scale;
+    const Vec2d corner = boxPoint(def, quad.places[i]) * scale;
     quad.corners[i] = {float(corner.x), float(corner.y), float(z)};
   }
   return quad;

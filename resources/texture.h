@@ -50,7 +50,8 @@ struct TextureSampling {
   bool magnifyLinear = true, minifyLinear = true;  // they mix them, and levels
   bool repeatU = true, repeatV = true;
   float alphaThreshold = 0.01f;
-  bool fewSamples = false;  // also where texels are far higher than wide
+  bool fewSamples = false;      // also where texels are far higher than wide
+  Vec2f intoPixel{0.5f, 0.5f};  // from where faces are seen in a pixel to its middle, to the right and down
 };
 
 struct TextureRecord {

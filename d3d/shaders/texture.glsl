@@ -6,9 +6,9 @@ layout(std140, binding = 1) uniform Look {
   float alphaScale, alphaLimit;  // texels whose alpha is not above the limit are cut out
   float alpha, grey;             // 1: alpha counts; texels have one byte
   float oneInk, whiteToBlack;    // of a drawing: all of it takes the ink; white is shown black
-  float inside;                  // where a pixel is seen, from its corner, in pixels
   float linear;                  // 1: mixes texels and levels
   float lastLevel, mostSamples;  // the largest level that may be chosen; of a stretched pixel
+  vec2 inside;                   // where a pixel is seen, from its corner, in pixels
   vec4 ground, ink;
 } look;
 
@@ -51,7 +51,7 @@ vec2 across(vec3 even, vec3 change) {
 vec4 texelAt(vec3 stq) {
   const vec3 even = stq * gl_FragCoord.w;
   const vec2 dx = across(even, dFdx(even)), dy = across(even, dFdy(even));
-  const vec2 uv = stq.xy / stq.z + look.inside * (dx + dy);
+  const vec2 uv = stq.xy / stq.z + look.inside.x * dx + look.inside.y * dy;
   const float lx = dot(dx, dx), ly = dot(dy, dy), major = max(lx, ly), minor = min(lx, ly), most = look.mostSamples;
   const bool stretched = 4 * minor <= major && minor > 0, few = most * most * minor > major;
   const float longer = sqrt(major), shorter = sqrt(minor);

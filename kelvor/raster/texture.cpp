@@ -91,7 +91,8 @@ SampledTexture::SampledTexture(const TextureRecord& t, const TextureSampling& sa
       oneByte(t.bytesPerTexel == 1),
       linear(sampling.magnifyLinear),
       repeatU(sampling.repeatU),
-      repeatV(sampling.repeatV) {
+      repeatV(sampling.repeatV),
+      intoPixel(sampling.intoPixel) {
   static_assert(maxLevels == TextureRecord::maxLevels);
   for (size_t i = 0; i < t.levelCount; ++i) {
     const int32_t width = t.levelWidth(i), height = t.levelHeight(i);

@@ -37,6 +37,7 @@ struct SampledTexture {
   bool fewSamples = false, oneByte = false;
   bool linear = false;  // texels are mixed, and levels
   bool repeatU = false, repeatV = false;
+  Vec2f intoPixel;  // of TextureSampling
   Level levels[maxLevels];
   Recolouring recolouring;
 
@@ -47,7 +48,8 @@ struct SampledTexture {
   bool operator==(const SampledTexture& o) const {
     return storageWidth == o.storageWidth && storageHeight == o.storageHeight && levelCount == o.levelCount &&
            fewSamples == o.fewSamples && oneByte == o.oneByte && linear == o.linear && repeatU == o.repeatU &&
-           repeatV == o.repeatV && recolouring == o.recolouring && std::equal(levels, levels + levelCount, o.levels);
+           repeatV == o.repeatV && intoPixel == o.intoPixel && recolouring == o.recolouring &&
+           std::equal(levels, levels + levelCount, o.levels);
   }
 };
 

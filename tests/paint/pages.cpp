@@ -58,33 +58,44 @@ TEST(Pages, PicturesAreAsLargeAndClearAsInTheWindow) {
   }
 }
 
-// Also what lies on the border of the view.
+// Also what lies on the border of the view, and photos in their own size.
 TEST(Pages, HaveTheSamePixelsWhenTheyAreTurned) {
   constexpr int w = 64, h = 48;
   const float paper[] = {1, 1, 1};
-  Picture upright;
-  for (int quarters = 0; quarters < 4; ++quarters)
-    for (const bool mirrored : {false, true}) {
-      Scene scene(w, h);
-      look(scene.view, 0);
-      for (const auto& [x, colour] : {std::pair(0.2, red), {30.6, green}, {63.2, blue}})
-        scene.element(rd_defineMatSymb(colour, 0, 1, 0), [x = x](RDElement* e) {
-          const double line[] = {x, 10.2, 0, x, 15.8, 0};
-          rd_addLineStrip(e, 2, line);
+  const uint32_t photo = 83;
+  std::vector<uint8_t> texels;
+  for (int i = 0; i < 8 * 8; ++i) texels.insert(texels.end(), {uint8_t(i % 8 * 30), uint8_t(i / 8 * 30), 0});
+  rd_defineTexture(photo, nullptr, 8, 8, 0, 2, texels.data());
+  for (const bool backdrop : {false, true}) {
+    Picture upright;
+    for (int quarters = 0; quarters < 4; ++quarters)
+      for (const bool mirrored : {false, true}) {
+        Scene scene(w, h);
+        look(scene.view, 0), rd_viewSmooth(scene.view, 0, 4);
+        if (backdrop) rd_addBackdrop(scene.view, photo);
+        for (const auto& [x, colour] : {std::pair(0.2, red), {30.6, green}, {63.2, blue}})
+          scene.element(rd_defineMatSymb(colour, 0, 1, 0), [x = x](RDElement* e) {
+            const double line[] = {x, 10.2, 0, x, 15.8, 0};
+            rd_addLineStrip(e, 2, line);
+          });
+        scene.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0), [&](RDElement* e) {
+          const double corners[] = {40, 20, 0, 48, 20, 0, 40, 28, 0, 48, 28, 0};
+          rd_addMosaic(e, 1, 1, &photo, corners);
         });
-      const int pw = quarters % 2 ? h : w, ph = quarters % 2 ? w : h;
-      rd_assignPlot(scene.view, pw, ph, pw / 2.0, ph / 2.0, w, quarters * M_PI / 2, 0, mirrored, 1, pw, ph, paper);
-      const Picture page = plotted(scene.view, pw, ph);
-      Picture back{w, h, {}};
-      for (int i = 0; i < w * h; ++i) {
-        int x = i % w, y = i / w, width = w, height = h;
-        for (int n = quarters; n; --n) x = std::exchange(y, width - 1 - x), std::swap(width, height);
-        back.pixels.push_back(page.pixels[size_t(y * pw + (mirrored ? pw - 1 - x : x))] & 0xFFFFFF);
+        const int pw = quarters % 2 ? h : w, ph = quarters % 2 ? w : h;
+        rd_assignPlot(scene.view, pw, ph, pw / 2.0, ph / 2.0, w, quarters * M_PI / 2, 0, mirrored, 1, pw, ph, paper);
+        const Picture page = plotted(scene.view, pw, ph);
+        Picture back{w, h, {}};
+        for (int i = 0; i < w * h; ++i) {
+          int x = i % w, y = i / w, width = w, height = h;
+          for (int n = quarters; n; --n) x = std::exchange(y, width - 1 - x), std::swap(width, height);
+          back.pixels.push_back(page.pixels[size_t(y * pw + (mirrored ? pw - 1 - x : x))] & 0xFFFFFF);
+        }
+        if (upright.pixels.empty()) upright = back;
+        EXPECT_EQ(back.differences(upright, 1), 0u) << quarters << mirrored << backdrop;
       }
-      if (upright.pixels.empty()) upright = back;
-      EXPECT_EQ(back.differences(upright), 0u) << quarters << mirrored;
-    }
-  EXPECT_EQ(upright.count(seenWhite), size_t(w * h - 3 * 7));
+    EXPECT_EQ(upright.count(seenWhite), backdrop ? 0u : size_t(w * h - 3 * 7 - 8 * 8));
+  }
 }
 
 TEST(Pages, ArePaperAroundABackdrop) {
