@@ -14,7 +14,8 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
 }
 
 float DeviceGlib::depthOfElement() {
-  return context_->element ? projections_[projectionNow()].view.depthOf(kelvor::readSphere(*context_).centre.z) : 0;
+  const bool counts = context_->element && context_->linesMayWait;  // else they keep their order
+  return counts ? projections_[projectionNow()].view.depthOf(kelvor::readSphere(*context_).centre.z) : 0;
 }
 
 void DeviceGlib::enter(d3d::Pass pass) {

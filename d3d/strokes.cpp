@@ -212,7 +212,7 @@ size_t Strokes::sortByDepth(const View& view) {
   };
   std::vector<Placed> placed;
   placed.reserve(order_.size());
-  constexpr size_t crowd = 10000;  // of which nobody sees whose soft side lies over whose
+  constexpr size_t crowd = 2000;  // of which nobody sees whose soft side lies over whose
   constexpr float behindAll = -1;
   bool sorted = true;
   uint32_t run = 0;

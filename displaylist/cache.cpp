@@ -189,6 +189,7 @@ ElementRecord* RDCache::copyElement(const ElementRecord& source) {
     static_cast<RangeRecord&>(*copy) = from;
     copy->flags =
         from.flags & (ElementFlag::TwoD | ElementFlag::SubElement | ElementFlag::OwnSymbology | ElementFlag::HasIcon);
+    copy->hasAreas = from.hasAreas;
     copy->symbologyKey = from.symbologyKey;
     copy->matSymb = from.matSymb;
     copy->geometry = nullptr;

@@ -63,6 +63,7 @@ struct RangeRecord {
 // One symbology of an element. The head record is the handle that the host has.
 struct RDElement : RangeRecord {
   uint16_t changes : 15 = 0;  // counts what a range test may depend on
+  uint16_t hasAreas : 1 = true;
   SymbologyKey symbologyKey = 0;
   const MatSymb* matSymb = nullptr;
   ElementRecord* next = nullptr;  // of the same element

@@ -56,7 +56,7 @@ void DisplayList::measure(EntryGroup& group) {
       (!group.mixed || group.clipChanges == clipChanges))
     return;
   group.measured = true;
-  group.leavesMarks = group.indexed = false;
+  group.leavesMarks = group.indexed = group.hasAreas = false;
   group.width = 0;
   group.worldHalfWidth = group.iconReach = 0;
   group.textureSizes = textureSizes, group.clipChanges = clipChanges;
@@ -82,6 +82,7 @@ void DisplayList::measure(EntryGroup& group) {
         symbology.lineRgba[3] != 0 || symbology.flags & symb::LineTransparent)
       group.leavesMarks = true;
     if (symbology.flags & symb::LineIndex) group.indexed = true;
+    group.hasAreas |= record.hasAreas;
     group.width = std::max(group.width, symbology.width);
     if (const float world = std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth); world > 0)
       group.worldHalfWidth =

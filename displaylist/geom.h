@@ -118,6 +118,21 @@ inline bool isSolid(RDGeom& geometry) {
   }
 }
 
+// Whether it may hide what lies behind it.
+inline bool hasAreas(RDGeom& geometry) {
+  GeomByType kind;
+  switch (geometry.classify(kind)) {
+    case GeomCode::Wire:
+    case GeomCode::Points:
+    case GeomCode::Spline:
+    case GeomCode::FullEllipse:
+    case GeomCode::ArcEllipse:
+      return geometry.isFilled();
+    default:
+      return true;
+  }
+}
+
 // Those, and areas: without their edges all they show is faces.
 inline bool isFaces(RDGeom& geometry) {
   GeomByType kind;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "base/left_out.h"
@@ -106,7 +107,7 @@ void Bands::settle() {
 }
 
 void Bands::reset(Batch& batch) {
-  constexpr size_t few = 4;
+  constexpr size_t few = 16;
   for (auto& items : batch.guests)
     if (items.use_count() == 1 && spare_.size() < few) spare_.push_back(std::move(items));
   batch.reset();
@@ -164,6 +165,11 @@ void Bands::makeRoom() {
 uint16_t Bands::number(Kept& kept) {
   if (kept.serial_ == taking().serial) return kept.number_;
   const Draw& d = kept.draw_;
+  if (isLate_)
+    if (const std::optional<uint16_t> known = taking().find(d)) {
+      kept.serial_ = taking().serial, kept.number_ = *known;
+      return *known;
+    }
   const size_t discs = d.disc.weights ? size_t(d.disc.size) * size_t(d.disc.size) : 0;
   const size_t needed = (discs + patternSteps) * sizeof(float) + sizeof(SampledTexture) + 64;  // and what is rounded up
   if (taking().draws.size() == Batch::mostDraws || taking().extrasUsed + needed > Batch::extraBytes) makeRoom();

@@ -154,7 +154,7 @@ void Batch::paint(int band) {
 }
 
 void Batch::paintAll(bool large) {
-  if (large && prepared.empty()) {
+  if (large && prepared.empty() && guests.empty()) {
     for (int band = 0; band < rows->count; ++band) paint(band);
     return;
   }

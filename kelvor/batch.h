@@ -127,6 +127,13 @@ struct DrawnItems {
     draws.clear(), store.reset(), forgetDraws();
     extrasUsed = 0, work = 0;
   }
+  // The number of a draw like this, when it is one of the last ones: elements of a few kinds follow each other.
+  std::optional<uint16_t> find(const Draw& draw) const {
+    constexpr size_t recent = 32;
+    for (size_t i = draws.size(); i-- > 0 && i + recent >= draws.size();)
+      if (draws[i] == draw) return uint16_t(i);
+    return {};
+  }
   // What they point to has other contents now.
   void forgetDraws() { serial = ++lastSerial; }
   // A copy of what a draw points to.

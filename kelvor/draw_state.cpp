@@ -35,13 +35,17 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   if (!context_ || !set_.count || !target_.depth) return false;
   const bool isLines = kind & Lines;
   if (endsWaiting(isLines)) paintLateLines();
-  const bool inScene = isInScene();
-  if (!inScene) bands_.endLate();
   if (late_.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   kelvor::readView(*context_, view_);
   if (!set_.isProjected) project();
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
+  // What is drawn beside the view changes nothing.
+  const bool inScene = isInScene(), mayWait = inScene && context_->linesMayWait;
+  if (!inScene && bands_.anyLate()) {
+    const kelvor::ClipRect reached = area ? *area : reach();
+    if (reached.left < reached.right && reached.top < reached.bottom) bands_.endLate();
+  }
   bands_.begin();
 
   setPlace();
@@ -83,7 +87,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
                    featureWord_ & Ask::TextureCutout;
   if (inScene && kind & Soft) hasSoftSides = true;
-  if (inScene && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()))
+  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()))
     if (const float plane = planeOfDraw(); kind || bands_.anyLateIn(plane))
       bands_.letWaitLonger({kind ? depthOfElement() : plane, plane}, !kind, areas_.now());
   return true;

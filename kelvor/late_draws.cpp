@@ -8,8 +8,9 @@
 
 namespace kelvor {
 
+static constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
+
 float LateDraws::planeAt(float depth) const {
-  constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
   if (std::isnan(depth)) return NAN;
   const auto at = planes_.lower_bound(depth - same);
   return at != planes_.end() && at->first <= depth + same ? at->first : NAN;
@@ -24,6 +25,7 @@ void LateDraws::begin(Place place, bool isFaces, const ClipAreas::Area& area) {
   if (!std::isnan(place.plane)) {
     const float known = planeAt(place.plane);
     if (!std::isnan(known)) place.plane = known;
+    if (std::abs(depth - place.plane) <= same) depth = place.plane;
     Plane& plane = planes_.try_emplace(place.plane, depth, isFaces).first->second;
     depth = plane.nearest = std::max(depth, plane.nearest), plane.hasFaces |= isFaces;
   }

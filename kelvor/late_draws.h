@@ -40,7 +40,13 @@ class LateDraws {
   template <class F>
   void inOrder(F f) {
     sort();
-    for (const Run& run : runs_) f(run.area, run.from, run.end, items_[run.items]);
+    for (auto run = runs_.begin(); run != runs_.end();) {
+      const auto first = run;
+      size_t end = run->end;
+      while (++run != runs_.end() && run->items == first->items && run->from == end && run->area == first->area)
+        end = run->end;
+      f(first->area, first->from, end, items_[first->items]);
+    }
   }
   void useTarget(const RasterTarget& target);
   void clear();
@@ -65,7 +71,7 @@ class LateDraws {
   void sort();
 
   // Of so many nobody sees whose soft side lies over whose.
-  static constexpr size_t crowd = 10000;
+  static constexpr size_t crowd = 2000;
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;

@@ -288,6 +288,13 @@ int32_t paintOneView(const Paint& paint) {
   DisplayList& list = *view.currentList;
   state.lightShare = 1.0f;
   const EntryModes modes(paint, list.captureCache != nullptr);
+  if (context.glib && paint.asked & paint::MainQueue) {
+    ShownList& shown = list.shownIn(view);
+    context.linesMayWait = mayLinesComeFirst(list, context);
+    // Those in the picture have been ordered in another way.
+    const bool changes = std::exchange(shown.linesWaited, context.linesMayWait) != context.linesMayWait;
+    if (changes && shown.soft) paint.window->shown.stale.add(state.viewport);
+  }
   const bool lit =
       paint.asked & paint::MainQueue && !(paint.asked & (paint::Metered | paint::WhiteOut | paint::Export));
   if (lit && showsShadows(view) && context.glib && context.glib->castsShadows()) return paintWithShadows(paint);

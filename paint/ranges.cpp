@@ -328,6 +328,18 @@ Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context) {
   return {box.nearDepth(), box.farDepth()};
 }
 
+bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
+  float near = HUGE_VALF, far = -near;
+  bool hasAreas = false;
+  for (EntryGroup* group = list.head ? list.groupOf(*list.head) : nullptr; group; group = list.groupAfter(*group)) {
+    list.measure(*group);
+    const Extent::Reach depths = depthsOf(*group, context);
+    near = std::min(near, depths.low), far = std::max(far, depths.high), hasAreas |= group->hasAreas;
+    if (hasAreas && !(far - near <= 4e-6f * std::abs(near))) return true;
+  }
+  return false;
+}
+
 bool liesBetweenPixels(const EntryGroup& group, RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   if (!group.bounded || !view.rangeCulling) return false;
