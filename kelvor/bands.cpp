@@ -126,10 +126,10 @@ void Bands::forgetDraws() {
   if (!late_.empty()) late_.items().forgetDraws();
 }
 
-void Bands::letWaitLonger(LateDraws::Place place, bool isFaces, const ClipAreas::Area& area) {
+void Bands::letWaitLonger(LateDraws::Place place, const ClipAreas::Area& area) {
   isLate_ = canWait() && (anyLate() || late_.goOn(newItems()));
   if (!isLate_) return endLate();
-  late_.begin(place, isFaces, area);
+  late_.begin(place, area);
   waits_ = true;
 }
 

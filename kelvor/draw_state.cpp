@@ -40,12 +40,12 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   if (!set_.isProjected) project();
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
-  // What is drawn beside the view changes nothing.
   const bool inScene = isInScene(), mayWait = inScene && context_->linesMayWait;
-  if (!inScene && bands_.anyLate()) {
-    const kelvor::ClipRect reached = area ? *area : reach();
-    if (reached.left < reached.right && reached.top < reached.bottom) bands_.endLate();
-  }
+  const auto isBeside = [&] {  // which changes nothing
+    const kelvor::ClipRect reached = view_.insideView ? draw_.state.clip : area ? *area : reach();
+    return reached.left >= reached.right || reached.top >= reached.bottom;
+  };
+  if (!inScene && bands_.anyLate() && !isBeside()) bands_.endLate();
   bands_.begin();
 
   setPlace();
@@ -88,8 +88,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
                    featureWord_ & Ask::TextureCutout;
   if (inScene && kind & Soft) hasSoftSides = true;
   if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()))
-    if (const float plane = planeOfDraw(); kind || bands_.anyLateIn(plane))
-      bands_.letWaitLonger({kind ? depthOfElement() : plane, plane}, !kind, areas_.now());
+    if (const auto place = placeOfDraw(); kind || bands_.anyLateIn(place)) bands_.letWaitLonger(place, areas_.now());
   return true;
 }
 
@@ -101,17 +100,12 @@ bool RDKelvor::isInScene() const {
          !context_->shadowPass && !context_->overlayLevel;
 }
 
-// The depth at which all of the draw lies; else NAN.
-float RDKelvor::planeOfDraw() const {
+// The depth of an element holds for whatever part of it is drawn.
+kelvor::LateDraws::Place RDKelvor::placeOfDraw() const {
   const std::span<const Vec3f> places(set_.positions, set_.count);
   const bool isFlat = std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; });
-  return isFlat ? projection_.depthOf(places[0].z) + depthOffset_ : NAN;
-}
-
-// About: whatever part of it is drawn.
-float RDKelvor::depthOfElement() const {
-  return projection_.depthOf(context_->element ? kelvor::readSphere(*context_).centre.z : set_.positions[0].z) +
-         depthOffset_;
+  const float z = isFlat || !context_->element ? places[0].z : kelvor::readSphere(*context_).centre.z;
+  return {projection_.depthOf(z) + depthOffset_, isFlat};
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

@@ -1,6 +1,7 @@
 #include "kelvor/late_draws.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -8,36 +9,30 @@
 
 namespace kelvor {
 
-static constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
-
-float LateDraws::planeAt(float depth) const {
-  if (std::isnan(depth)) return NAN;
+std::pmr::set<float>::const_iterator LateDraws::planeAt(float depth) const {
+  constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
   const auto at = planes_.lower_bound(depth - same);
-  return at != planes_.end() && at->first <= depth + same ? at->first : NAN;
+  return at != planes_.end() && *at <= depth + same ? at : planes_.end();
 }
 
 void LateDraws::endRun() {
   if (!runs_.empty()) runs_.back().end = items_[runs_.back().items]->items.count;
 }
 
-void LateDraws::begin(Place place, bool isFaces, const ClipAreas::Area& area) {
-  float depth = std::isfinite(place.depth) ? place.depth : 0;
-  if (!std::isnan(place.plane)) {
-    const float known = planeAt(place.plane);
-    if (!std::isnan(known)) place.plane = known;
-    if (std::abs(depth - place.plane) <= same) depth = place.plane;
-    Plane& plane = planes_.try_emplace(place.plane, depth, isFaces).first->second;
-    depth = plane.nearest = std::max(depth, plane.nearest), plane.hasFaces |= isFaces;
+void LateDraws::begin(Place place, const ClipAreas::Area& area) {
+  if (!std::isfinite(place.depth)) place = {0, false};
+  if (place.isFlat) {
+    const auto known = planeAt(place.depth);
+    place.depth = known == planes_.end() ? *planes_.insert(place.depth).first : *known;
   }
   const size_t now = items_.size() - 1;
   if (!runs_.empty()) {
     const Run& last = runs_.back();
-    const bool isAlike = last.plane == place.plane || (std::isnan(last.plane) && std::isnan(place.plane));
-    const bool isBeside = last.depth == depth || (runs_.size() >= crowd && !isFaces);
-    if (last.items == now && isAlike && isBeside && last.isLoose == !isFaces && last.area == area) return;
+    const bool isBeside = last.place.depth == place.depth || (!place.isFlat && runs_.size() >= crowd);
+    if (last.items == now && last.place.isFlat == place.isFlat && isBeside && last.area == area) return;
   }
   endRun();
-  runs_.push_back({now, items().items.count, 0, depth, place.plane, !isFaces, area});
+  runs_.push_back({now, items().items.count, 0, place, area});
 }
 
 bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
@@ -52,14 +47,14 @@ bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
   return true;
 }
 
+// What slopes may lie before and behind the same faces, and comes after them.
 void LateDraws::sort() {
   endRun();
-  for (Run& run : runs_) {
-    const auto plane = planes_.find(run.plane);
-    run.isLoose &= plane == planes_.end() || !plane->second.hasFaces;
-    if (run.isLoose && runs_.size() >= crowd) run.depth = 0;
-  }
-  const auto rankOf = [](const Run& run) { return std::tuple(run.isLoose, run.depth, run.items, run.from); };
+  const bool isCrowd = runs_.size() >= crowd;
+  const auto rankOf = [=](const Run& run) {
+    const auto [depth, isFlat] = run.place;
+    return std::tuple(!isFlat, isFlat || !isCrowd ? depth : 0, run.items, run.from);
+  };
   if (!std::ranges::is_sorted(runs_, {}, rankOf)) std::ranges::sort(runs_, {}, rankOf);
 }
 

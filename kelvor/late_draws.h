@@ -2,11 +2,10 @@
 // mix, and so does what comes later in a plane with them.
 #pragma once
 
-#include <cmath>
 #include <cstddef>
-#include <map>
 #include <memory>
 #include <memory_resource>
+#include <set>
 #include <vector>
 
 #include "kelvor/clip_faces.h"
@@ -20,17 +19,17 @@ class LateDraws {
  public:
   explicit LateDraws(std::pmr::memory_resource* nodes = std::pmr::get_default_resource()) : planes_(nodes) {}
 
-  // Where a draw lies.
+  // Where a draw lies in depth: exactly, when all of it does so, else as its element does.
   struct Place {
-    float depth;  // of its element, about
-    float plane;  // the depth of all of it; NAN where there is none
+    float depth;
+    bool isFlat;
   };
 
   bool empty() const { return items_.empty(); }
-  // Whether one lies in a plane along the screen.
-  bool hasIn(float plane) const { return !std::isnan(planeAt(plane)); }
+  // Whether one lies in the same plane along the screen.
+  bool hasIn(Place place) const { return place.isFlat && planeAt(place.depth) != planes_.end(); }
   // A draw begins in the area of a filled clip, or null. There have to be items for it.
-  void begin(Place place, bool isFaces, const ClipAreas::Area& area);
+  void begin(Place place, const ClipAreas::Area& area);
   // Where its items go.
   DrawnItems& items() const { return *items_.back(); }
   // From now on they go there. False when there are so many that they have to be painted first.
@@ -56,17 +55,10 @@ class LateDraws {
  private:
   struct Run {
     size_t items, from, end;
-    float depth;  // by which they are sorted
-    float plane;
-    bool isLoose;  // it lies in no plane with faces, and comes after all of these
+    Place place;
     ClipAreas::Area area;
   };
-  // What lies in a plane keeps its order, whatever the depths of its elements.
-  struct Plane {
-    float nearest;
-    bool hasFaces;
-  };
-  float planeAt(float depth) const;  // one of `planes_`, or NAN
+  std::pmr::set<float>::const_iterator planeAt(float depth) const;
   void endRun();
   void sort();
 
@@ -75,7 +67,7 @@ class LateDraws {
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;
-  std::pmr::map<float, Plane> planes_;
+  std::pmr::set<float> planes_;
 };
 
 }  // namespace kelvor

@@ -212,7 +212,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, int kind = Faces);
   bool isInScene() const;
-  float planeOfDraw() const, depthOfElement() const;
+  kelvor::LateDraws::Place placeOfDraw() const;
   bool liesAmongLate(size_t count, const Vec3f* positions) const;
   bool setClip();
   bool coversWholly() const;
