@@ -108,8 +108,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void flushFaces();
   // Paints the lines, which wait for the faces. Where `more` comes in this picture, it may lie behind them.
   void flushLines(bool more);
-  // Leaves the depth of see-through lines, which hide what shows through behind them: `faces`, where that waits.
-  void hideBehindLines(gpu::Texture* faces);
   // Marks in the stencil that something waits for.
   virtual uint8_t awaitedMarks() const;
   // How something is drawn in the state that the setters left. Lines may ask where faces leave them to be seen.
@@ -196,8 +194,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   struct AskedDepths {  // in which lines find out where they are seen
     const gpu::Texture *picture = nullptr, *lines = nullptr, *painted = nullptr;
   };
-  void paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
-             const AskedDepths& asked, bool more);
+  void paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, const AskedDepths& asked, bool more);
 
   struct Projection {
     d3d::View view;

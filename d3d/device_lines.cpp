@@ -225,8 +225,7 @@ void DeviceGlib::flushLines(bool more) {
       if (!group.faces.empty())
         paintNow(group.kind, group.faces);
       else
-        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines, painted},
-              more || meetsLaterFaces(i));
+        paint(group, ordered ? now : group.test, group.kind, {asked, lines, painted}, more || meetsLaterFaces(i));
     }
   for (LineGroup& group : groups)
     if (group.test == Seen && group.kind.pass != d3d::Pass::Glass && !group.strokes.empty())
@@ -281,25 +280,13 @@ Vec2<int32_t> DeviceGlib::endOfPage() const {
           std::min(frame_->height, frame_->pageHeight - frame_->y)};
 }
 
-void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
-  // Lines that ask hide nothing in displays with edges, and in wireframe display they have left their depths before.
-  const bool asksAlone = !context_ || context_->renderState->linesWait() || context_->renderState->wireframeDisplay;
-  for (LineGroup& group : std::span(lines_).first(lineGroups_)) {
-    if (group.kind.pass != d3d::Pass::Glass || (asksAlone && group.test != d3d::LineTest::ByDepth)) continue;
-    d3d::DrawKind kind = group.kind;
-    kind.colour = false, kind.blend = gpu::Blend::Off;
-    kind.depth.write = true, kind.depth.compare = gpu::Compare::Greater;  // what lies in their plane stays
-    paint(group, d3d::LineTest::ByDepth, kind, faces, {}, true);
-  }
-}
-
-void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
-                       const AskedDepths& asked, bool more) {
+void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, const AskedDepths& asked,
+                       bool more) {
   if (!frame_ || group.strokes.empty()) return;
   gpu::DepthStencil depth = kind.depth;
   limitTo(kind.area, depth);
   gpu::Draw draw = drawIn(kind);
-  draw.targets = {{{{kind.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
+  draw.targets = {{{{kind.colour ? frame_->colour.get() : nullptr}}}, frame_->depth.get()};
   draw.depth = depth, draw.blend = kind.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
