@@ -165,7 +165,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void enter(d3d::Pass pass);
   // Where strokes go that look like this, or in the present state.
   d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test);
-  d3d::Strokes& strokesNow(d3d::LineTest test);
+  d3d::Strokes& strokesNow(d3d::LineTest test, bool pixelsAsk = false);
   // Adds what `plan` makes of the points.
   template <class Plan>
   void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan);

@@ -88,10 +88,10 @@ DeviceGlib::LineGroup& DeviceGlib::addGroup(const d3d::DrawKind& kind, d3d::Line
   return group;
 }
 
-d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
+d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk) {
   d3d::DrawKind kind = kindNow(test);
   if (kind.blend == gpu::Blend::Off) kind.blend = gpu::Blend::Over;  // their sides fade
-  if (test != d3d::LineTest::ByDepth) kind.depth.compare = gpu::Compare::Always;
+  if (test != d3d::LineTest::ByDepth && !pixelsAsk) kind.depth.compare = gpu::Compare::Always;
   if (test == d3d::LineTest::Hidden) kind.depth.write = false, kind.depth.writeMask = 0;
   hasSoftSides |= kind.depth.compare == gpu::Compare::GreaterEqual && context_->passKind == PassKind::None;
   enter(kind.pass);
@@ -114,6 +114,9 @@ void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
   const bool asks = (context_->renderState->linesWait() || equalDepthPass_) && depthTest_;
   if (asks && !colourWrite_) return;  // nothing is to be in front of faces
+  // Transparent lines have left their depths: a wide one whose middle lies under another is seen beside that.
+  if (asks && !context_->renderState->linesWait() && look_.width > 1)
+    planner_.linesAhead(*this, set, transform, depthOfLines(), strokesNow(d3d::LineTest::Hidden, true));
   draw(asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, set.points, transform,
        [&](d3d::Strokes& out) { planner_.lines(*this, set, transform, depthOfLines(), out); });
   if (asks && hiddenLines.width)

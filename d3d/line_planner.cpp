@@ -33,6 +33,14 @@ void LinePlanner::lines(const PassState& state, const LineSet& set, bool transfo
   draw(set, transform);
 }
 
+void LinePlanner::linesAhead(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out) {
+  const RDKelvor::PatternPlace place = kelvor_->patternPlace();
+  constexpr uint32_t joins = LineFlag::JoinStart | LineFlag::JoinEnd;
+  if ((set.flags & joins) == LineFlag::JoinEnd) set.flags &= ~joins;  // those that follow need the start
+  lines(state, set, transform, depth, out);
+  kelvor_->setPatternPlace(place);
+}
+
 void LinePlanner::hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out) {
   const RDKelvor::PatternPlace place = kelvor_->patternPlace();
   begin(state, depth, out);

@@ -33,6 +33,8 @@ class LinePlanner final : kelvor::LineReceiver {
   // Of the part. What lies beside it may be missing; all else is as without it, for cut lines have other numbers.
   void setScissor(const std::optional<gpu::Area>& scissor) { scissor_ = scissor; }
   void lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth, Strokes& out);
+  // The same lines as those that follow, whose pattern begins alike.
+  void linesAhead(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out);
   // The same lines as they look where faces hide them.
   void hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out);
   void points(const PassState& state, const PointArray& points, const uint8_t* colours, bool transform,

@@ -114,3 +114,16 @@ static const Scene litPlane{"half clear things in one plane in shadows", {.level
                                 rd_addSolarLight(v, bright, falls);
                               });
                             }};
+
+// Beside a nearer one that covers its middle a wide line is seen.
+static const Scene crossedLines{
+    "wide clear lines behind others", {.levels = 8, .others = 1e-4}, [](Stage& s) {
+      RDView* const v = s.flat();
+      const double p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10}, r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
+      rd_defineFrustum(v, p, q, r, top, 1);
+      const RDMatSymb* const wide = rd_defineMatSymb(0x60C00000, 0, 31, 0);
+      const RDMatSymb* const narrow = rd_defineMatSymb(0x600000C0, 0, 9, 0);
+      s.line(v, wide, {50, 200, -5, 400, 240, -5, 600, 100, -5});
+      s.line(v, narrow, {20, 195, 5, 420, 243, 5, 500, 400, 5});
+      s.show(v);
+    }};
