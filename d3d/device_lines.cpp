@@ -1,5 +1,7 @@
 // Lines and points wait until the faces are there that they are tested with.
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "base/restore.h"
 #include "d3d/device_glib.h"
@@ -48,7 +50,14 @@ void DeviceGlib::noteLines(const PointArray& points, bool transform) {
   // Edges wait for all faces, drawings keep their order anyway, and shadows need the merge.
   const RDRenderState& state = *context_->renderState;
   if (state.linesWait() || state.phongDisplay) return;
-  if (const std::optional<float> level = levelOf(points, transform)) levels_.insert(*level);
+  points.visit([&]<class Point>(const Point* p) {
+    const thinning::ToView<Point> toView(context_->placement);
+    const auto at = [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; };
+    float last = at(0), noted = NAN;
+    for (size_t i = 1; i < points.size(); ++i)
+      if (const float z = at(i); std::exchange(last, z) == z && z != noted) levels_.insert(noted = z);
+    if (points.size() == 1) levels_.insert(last);
+  });
 }
 
 bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {

@@ -70,7 +70,7 @@ class Bands final : public Waiting {
   // Those that come from now on lie over late ones.
   void endLate();
   bool anyLate() const { return !late_.empty(); }
-  bool anyLateIn(LateDraws::Place place) const { return late_.hasIn(place); }
+  bool anyLateIn(std::span<const float> planes) const { return late_.hasIn(planes); }
   // Late draws of a picture that is shown before its end, and goes on later.
   LateDraws pauseLate() const { return late_; }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }

@@ -41,10 +41,6 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
   const bool inScene = isInScene(), mayWait = inScene && context_->linesMayWait;
-  const auto isBeside = [&] {  // which changes nothing
-    const kelvor::ClipRect reached = view_.insideView ? draw_.state.clip : area ? *area : reach();
-    return reached.left >= reached.right || reached.top >= reached.bottom;
-  };
   if (!inScene && bands_.anyLate() && !isBeside()) bands_.endLate();
   bands_.begin();
 
@@ -87,8 +83,9 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
                    featureWord_ & Ask::TextureCutout;
   if (inScene && kind & Soft) hasSoftSides = true;
-  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()))
-    if (const auto place = placeOfDraw(); kind || bands_.anyLateIn(place)) bands_.letWaitLonger(place, areas_.now());
+  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()) && !isBeside())
+    if (const auto place = placeOfDraw(kind); kind || bands_.anyLateIn(place.planes))
+      bands_.letWaitLonger(place, areas_.now());
   return true;
 }
 
@@ -100,12 +97,32 @@ bool RDKelvor::isInScene() const {
          !context_->shadowPass && !context_->overlayLevel;
 }
 
-// The depth of an element holds for whatever part of it is drawn.
-kelvor::LateDraws::Place RDKelvor::placeOfDraw() const {
+// Whether nothing of the draw can be seen: then it changes nothing, as those that are never drawn.
+bool RDKelvor::isBeside() const {
+  if (view_.insideView || (set_.clipCodesValid && projection_.perspective)) return false;
+  const kelvor::ClipRect& c = draw_.state.clip;
+  const float beside = float(look_.width) / 2 + 1;
+  const auto all = [&](auto isOut) { return std::all_of(projected_.begin(), projected_.begin() + ptrdiff_t(set_.count), isOut); };
+  return all([&](const Vec3f& p) { return p.x + beside < float(c.left); }) ||
+         all([&](const Vec3f& p) { return p.x - beside > float(c.right); }) ||
+         all([&](const Vec3f& p) { return p.y + beside < float(c.top); }) ||
+         all([&](const Vec3f& p) { return p.y - beside > float(c.bottom); });
+}
+
+// The depth of an element holds for whatever part of it is drawn. Lines may lie in several planes.
+kelvor::LateDraws::Place RDKelvor::placeOfDraw(int kind) {
   const std::span<const Vec3f> places(set_.positions, set_.count);
-  const bool isFlat = std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; });
-  const float z = isFlat || !context_->element ? places[0].z : kelvor::readSphere(*context_).centre.z;
-  return {projection_.depthOf(z) + depthOffset_, isFlat};
+  const auto depthAt = [this](float z) { return projection_.depthOf(z) + depthOffset_; };
+  planesOfDraw_.clear();
+  if (std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; })) {
+    planesOfDraw_.push_back(depthAt(places[0].z));
+    return {planesOfDraw_[0], planesOfDraw_};
+  }
+  if (!kind) return {};
+  for (size_t i = 1; kind & Lines && i < places.size(); ++i)
+    if (const float z = places[i].z; z == places[i - 1].z && (i < 2 || z != places[i - 2].z))
+      planesOfDraw_.push_back(depthAt(z));
+  return {depthAt(context_->element ? kelvor::readSphere(*context_).centre.z : places[0].z), planesOfDraw_};
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

@@ -9,10 +9,10 @@
 
 namespace kelvor {
 
-std::pmr::set<float>::const_iterator LateDraws::planeAt(float depth) const {
+LateDraws::Planes::const_iterator LateDraws::find(float depth) const {
   constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
   const auto at = planes_.lower_bound(depth - same);
-  return at != planes_.end() && *at <= depth + same ? at : planes_.end();
+  return at != planes_.end() && at->first <= depth + same ? at : planes_.end();
 }
 
 void LateDraws::endRun() {
@@ -20,19 +20,20 @@ void LateDraws::endRun() {
 }
 
 void LateDraws::begin(Place place, const ClipAreas::Area& area) {
-  if (!std::isfinite(place.depth)) place = {0, false};
-  if (place.isFlat) {
-    const auto known = planeAt(place.depth);
-    place.depth = known == planes_.end() ? *planes_.insert(place.depth).first : *known;
+  float depth = std::isfinite(place.depth) ? place.depth : 0;
+  for (const float plane : place.planes)
+    if (const auto known = find(plane); known != planes_.end()) depth = std::max(depth, known->second);
+  for (const float plane : place.planes) {
+    const auto known = find(plane);
+    planes_[known == planes_.end() ? plane : known->first] = depth;
   }
   const size_t now = items_.size() - 1;
   if (!runs_.empty()) {
     const Run& last = runs_.back();
-    const bool isBeside = last.place.depth == place.depth || (!place.isFlat && runs_.size() >= crowd);
-    if (last.items == now && last.place.isFlat == place.isFlat && isBeside && last.area == area) return;
+    if (last.items == now && last.area == area && (last.depth == depth || runs_.size() >= crowd)) return;
   }
   endRun();
-  runs_.push_back({now, items().items.count, 0, place, area});
+  runs_.push_back({now, items().items.count, 0, depth, area});
 }
 
 bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
@@ -47,15 +48,10 @@ bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
   return true;
 }
 
-// What slopes may lie before and behind the same faces, and comes after them.
 void LateDraws::sort() {
   endRun();
-  const bool isCrowd = runs_.size() >= crowd;
-  const auto rankOf = [=](const Run& run) {
-    const auto [depth, isFlat] = run.place;
-    return std::tuple(!isFlat, isFlat || !isCrowd ? depth : 0, run.items, run.from);
-  };
-  if (!std::ranges::is_sorted(runs_, {}, rankOf)) std::ranges::sort(runs_, {}, rankOf);
+  const auto rankOf = [](const Run& run) { return std::tuple(run.depth, run.items, run.from); };
+  if (runs_.size() < crowd && !std::ranges::is_sorted(runs_, {}, rankOf)) std::ranges::sort(runs_, {}, rankOf);
 }
 
 void LateDraws::clear() {

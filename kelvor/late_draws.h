@@ -2,10 +2,12 @@
 // mix, and so does what comes later in a plane with them.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <map>
 #include <memory>
 #include <memory_resource>
-#include <set>
+#include <span>
 #include <vector>
 
 #include "kelvor/clip_faces.h"
@@ -19,15 +21,17 @@ class LateDraws {
  public:
   explicit LateDraws(std::pmr::memory_resource* nodes = std::pmr::get_default_resource()) : planes_(nodes) {}
 
-  // Where a draw lies in depth: exactly, when all of it does so, else as its element does.
+  // Where a draw lies in depth, about, and in which planes along the screen parts of it lie.
   struct Place {
-    float depth;
-    bool isFlat;
+    float depth = 0;
+    std::span<const float> planes;
   };
 
   bool empty() const { return items_.empty(); }
-  // Whether one lies in the same plane along the screen.
-  bool hasIn(Place place) const { return place.isFlat && planeAt(place.depth) != planes_.end(); }
+  // Whether one lies there, too.
+  bool hasIn(std::span<const float> planes) const {
+    return std::ranges::any_of(planes, [this](float depth) { return find(depth) != planes_.end(); });
+  }
   // A draw begins in the area of a filled clip, or null. There have to be items for it.
   void begin(Place place, const ClipAreas::Area& area);
   // Where its items go.
@@ -55,10 +59,12 @@ class LateDraws {
  private:
   struct Run {
     size_t items, from, end;
-    Place place;
+    float depth;
     ClipAreas::Area area;
   };
-  std::pmr::set<float>::const_iterator planeAt(float depth) const;
+  // The planes, and the nearest that something lies there: in a plane all keep their order, whatever their depths.
+  using Planes = std::pmr::map<float, float>;
+  Planes::const_iterator find(float depth) const;
   void endRun();
   void sort();
 
@@ -67,7 +73,7 @@ class LateDraws {
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;
-  std::pmr::set<float> planes_;
+  Planes planes_;
 };
 
 }  // namespace kelvor

@@ -212,7 +212,8 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, int kind = Faces);
   bool isInScene() const;
-  kelvor::LateDraws::Place placeOfDraw() const;
+  bool isBeside() const;
+  kelvor::LateDraws::Place placeOfDraw(int kind);
   bool liesAmongLate(size_t count, const Vec3f* positions) const;
   bool setClip();
   bool coversWholly() const;
@@ -342,6 +343,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
   bool lit_ = false;
   kelvor::LinePattern pattern_;
+  std::vector<float> planesOfDraw_;
   kelvor::Bands bands_{*this};
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
   kelvor::Features faceFeatures_;  // of faceDraw_

@@ -329,6 +329,7 @@ Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context) {
 }
 
 bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
+  const AtExit end([&] { context.preparedEntry = nullptr; });
   float near = HUGE_VALF, far = -near;
   bool hasAreas = false;
   for (EntryGroup* group = list.head ? list.groupOf(*list.head) : nullptr; group; group = list.groupAfter(*group)) {
