@@ -300,7 +300,7 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
   hasTexels = hasTexels && asked.texture && asked.texture->hasSize();
   if (hasTexels) {
     kind.texture = d3d::readingOf(asked);
-    // Glass leaves its depths earlier, or keeps those of its nearest face: that has none where nothing is to be seen.
+    // Glass has left its depths, but where nothing is to be seen.
     constexpr float unseen = 0.01f;
     if (asked.alphaMode)
       kind.alphaScale = asked.alpha, kind.alphaLimit = equalDepthPass_ ? std::min(unseen, asked.sampling.alphaThreshold)
