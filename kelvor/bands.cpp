@@ -142,10 +142,10 @@ void Bands::endLate() try {
   const AtExit end([this] { ending_.clear(); });
   ending_.inOrder([this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
     if (area) marker_.mark(area);
-    current_->closeRun();
-    current_->runs.push_back({nullptr, from, to, items.get()});
     if (current_->guests.empty() || current_->guests.back() != items)
       current_->guests.push_back(items), current_->work += items->work;
+    current_->closeRun();
+    current_->runs.push_back({nullptr, from, to, items.get()});
   });
   wait();
 } catch (const std::bad_alloc&) { leftSomethingOut = true; }

@@ -336,7 +336,8 @@ bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
     list.measure(*group);
     const Extent::Reach depths = depthsOf(*group, context);
     near = std::min(near, depths.low), far = std::max(far, depths.high), hasAreas |= group->hasAreas;
-    if (hasAreas && !(far - near <= 4e-6f * std::abs(near))) return true;
+    const bool isFlat = std::isfinite(near) && far - near <= 4e-6f * std::abs(near);
+    if (hasAreas && !isFlat) return true;
   }
   return false;
 }
