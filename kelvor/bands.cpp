@@ -54,6 +54,8 @@ void Bands::setTarget(const RasterTarget& target) {
 bool Bands::hasMemory() {
   if (current_) return true;
   try {
+    constexpr size_t spares = 16;
+    spare_.reserve(spares);
     const size_t size = several_ ? Batch::itemBytes : Batch::itemBytesAlone;
     auto places = std::make_unique_for_overwrite<Workplace[]>(Crew::most);
     auto first = std::make_unique<Batch>(size, places.get()), second = std::make_unique<Batch>(size, places.get());
@@ -107,9 +109,8 @@ void Bands::settle() {
 }
 
 void Bands::reset(Batch& batch) {
-  constexpr size_t few = 16;
   for (auto& items : batch.guests)
-    if (items.use_count() == 1 && spare_.size() < few) spare_.push_back(std::move(items));
+    if (items.use_count() == 1 && spare_.size() < spare_.capacity()) spare_.push_back(std::move(items));
   batch.reset();
 }
 

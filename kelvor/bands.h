@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <memory_resource>
 #include <utility>
 #include <vector>
 
@@ -144,8 +143,7 @@ class Bands final : public Waiting {
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
   bool isLate_ = false;  // this draw
-  std::pmr::unsynchronized_pool_resource nodes_;
-  LateDraws late_{&nodes_}, ending_{&nodes_};
+  LateDraws late_, ending_;
   AreaMarker& marker_;
   std::vector<std::shared_ptr<DrawnItems>> spare_;  // for late draws
   Kept clearing_;

@@ -241,7 +241,7 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   late_ = std::move(picture.lines), painted_ = std::exchange(picture.painted, {});
   margin_ = std::exchange(picture.margin, {});
   for (kelvor::LineLook& look : late_.looks) look.state.target = target_;
-  bands_.resumeLate(std::exchange(picture.late, kelvor::LateDraws()));
+  bands_.resumeLate(std::exchange(picture.late, {}));
   pausedBefore_ = std::move(paused);
 }
 

@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <map>
 #include <memory>
-#include <memory_resource>
 #include <span>
 #include <vector>
 
@@ -19,8 +18,6 @@ struct DrawnItems;
 // Copies share their items.
 class LateDraws {
  public:
-  explicit LateDraws(std::pmr::memory_resource* nodes = std::pmr::get_default_resource()) : planes_(nodes) {}
-
   // Where a draw lies in depth, about, and in which planes along the screen parts of it lie.
   struct Place {
     float depth = 0;
@@ -63,7 +60,7 @@ class LateDraws {
     ClipAreas::Area area;
   };
   // The planes, and the nearest that something lies there: in a plane all keep their order, whatever their depths.
-  using Planes = std::pmr::map<float, float>;
+  using Planes = std::map<float, float>;
   Planes::const_iterator find(float depth) const;
   void endRun();
   void sort();
