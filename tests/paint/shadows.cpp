@@ -445,17 +445,16 @@ TEST(Shadows, AreMirroredWithTheirPage) {
   for (const auto& [perspective, window] : {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
     ShadowScene scene(perspective);
     const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {0, 0, 7};
-    scene.mesh(square(18));
+    scene.mesh(square(17.97));  // of this size no edge runs through corners of pixels
     scene.body({}, [&](RDElement* e) { rd_addSphere(e, x, y, centre, 5, nullptr, nullptr); });
     scene.light(sun);
     const Picture plain = window ? scene.paint() : scene.plot(columns, 0, false), page = scene.plot(columns, 0, true);
     const Picture mirrored = window ? scene.paintAgain() : page;
     int others = 0;
     for (int row = 0; row < rows; ++row)
-      for (int column = 1; column < columns; ++column) {
-        const int red = int(plain.at(column, row) >> 16 & 0xFF);
-        const auto isLike = [&](int at) { return std::abs(int(mirrored.at(at, row) >> 16 & 0xFF) - red) < 12; };
-        others += !isLike(columns - column) && !isLike(columns - column - 1);
+      for (int column = 0; column < columns; ++column) {
+        const auto red = [row](const Picture& p, int at) { return int(p.at(at, row) >> 16 & 0xFF); };
+        others += std::abs(red(plain, column) - red(mirrored, columns - 1 - column)) >= 12;
       }
     EXPECT_LT(others, 10) << perspective << window;
   }
