@@ -313,8 +313,8 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
   if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;
   kind.overLines = context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
+  if (keepsTogether) return {kind, style};
   enter(kind.pass);
-  // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
   if (lineGroups_ && !kind.colour) finishDraws();
   return {kind, style};
 }
@@ -346,6 +346,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   const auto add = [&](d3d::FaceBatch& batch) {
     batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
   };
+  if (keepsTogether) return drawFacesNow(look.kind, add);
   if (!over || !drawOverLines(look.kind, add)) gather(look.kind, set.vertexCount, add);
 }
 

@@ -165,7 +165,11 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void enter(d3d::Pass pass);
   // Where strokes go that look like this, or in the present state.
   d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test);
+  d3d::DrawKind kindOfStrokes(d3d::LineTest test, bool pixelsAsk = false);
   d3d::Strokes& strokesNow(d3d::LineTest test, bool pixelsAsk = false);
+  // Draws of things that belong together: all but the faces goes on waiting.
+  void drawFacesNow(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add);
+  void drawStrokesNow(FunctionRef<void(d3d::Strokes&)> add);
   // Adds what `plan` makes of the points.
   template <class Plan>
   void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan);

@@ -97,11 +97,32 @@ DeviceGlib::LineGroup& DeviceGlib::addGroup(const d3d::DrawKind& kind, d3d::Line
   return group;
 }
 
-d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk) {
+d3d::DrawKind DeviceGlib::kindOfStrokes(d3d::LineTest test, bool pixelsAsk) {
   d3d::DrawKind kind = kindNow(test);
   if (kind.blend == gpu::Blend::Off) kind.blend = gpu::Blend::Over;  // their sides fade
   if (test != d3d::LineTest::ByDepth && !pixelsAsk) kind.depth.compare = gpu::Compare::Always;
   if (test == d3d::LineTest::Hidden) kind.depth.write = false, kind.depth.writeMask = 0;
+  return kind;
+}
+
+void DeviceGlib::drawStrokesNow(FunctionRef<void(d3d::Strokes&)> add) {
+  LineGroup group;
+  group.kind = kindOfStrokes(d3d::LineTest::ByDepth);
+  add(group.strokes);
+  if (group.strokes.empty()) return;
+  finishFaces();
+  paint(group, d3d::LineTest::ByDepth, group.kind, {}, true);
+}
+
+void DeviceGlib::drawFacesNow(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add) {
+  finishFaces();
+  const AtExit clear([this] { over_.clear(); });
+  add(over_);
+  if (!over_.empty()) paintNow(kind, over_);
+}
+
+d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk) {
+  const d3d::DrawKind kind = kindOfStrokes(test, pixelsAsk);
   hasSoftSides |= kind.depth.compare == gpu::Compare::GreaterEqual && context_->passKind == PassKind::None;
   enter(kind.pass);
   if (kind.pass == d3d::Pass::InOrder) flushFaces();
@@ -112,6 +133,7 @@ d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk) {
 
 template <class Plan>
 void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan) {
+  if (keepsTogether && test == d3d::LineTest::ByDepth) return drawStrokesNow(plan);
   d3d::Strokes& strokes = strokesNow(test);
   const size_t before = strokes.count();
   strokes.lieAt(depthOfElement());

@@ -27,6 +27,7 @@ class RDGlib {
   } hiddenLines;  // how the lines of a draw look where faces hide them
   int32_t depthWriteFlag = 0;
   int32_t pointShape = 0;  // 0 smooth, 1 hard edge
+  bool keepsTogether = false;  // draws come right after each other, though lines may wait for others
   bool hasSoftSides = false;  // of lines or points: what was drawn since it was last reset and mixes with what is behind
 
   virtual ~RDGlib() = default;

@@ -40,7 +40,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   if (!set_.isProjected) project();
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
-  const bool inScene = isInScene(), mayWait = inScene && context_->linesMayWait;
+  const bool inScene = isInScene(), mayWait = inScene && context_->linesMayWait && !keepsTogether;
   if (!inScene && bands_.anyLate() && !isBeside()) bands_.endLate();
   bands_.begin();
 
@@ -91,7 +91,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
 
 // Whether a draw lies in the scene, where depths decide what is seen of it, and nothing shows through.
 bool RDKelvor::isInScene() const {
-  return depthTest_ && depthWriteFlag && colourWrite_ && !countFaces_ && !plans_ && !multiplyPass_ && !equalDepthPass_ &&
+  return depthTest_ && (keepsTogether || (depthWriteFlag && colourWrite_)) && !countFaces_ && !plans_ && !multiplyPass_ && !equalDepthPass_ &&
          !look_.transparent && !look_.alphaMode && !stencilPass_.clear && !stencilFail_.clear &&
          (context_->passKind == PassKind::None || context_->passKind == PassKind::Soft) &&
          !context_->shadowPass && !context_->overlayLevel;

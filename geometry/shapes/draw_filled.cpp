@@ -54,6 +54,7 @@ void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<
 // with what is there, which shall be the fill, too.
 void drawOver(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
   RDGlib& glib = *context.glib;
+  const Restore together(glib.keepsTogether, true);
   {
     const Restore depthWrite(glib.depthWriteFlag, 0);
     fill();
