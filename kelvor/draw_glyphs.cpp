@@ -57,8 +57,7 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     kelvor::readView(*context_, view_);
     project();
     ClipRect area;
-    const bool waits =
-        view_.linesWait && keepsLines() && !run.shapes[0]->middle.ends.empty() && !late_.strokes.isFull();
+    const bool waits = keepsLines() && !run.shapes[0]->middle.ends.empty() && !late_.strokes.isFull();
     if (!placeGlyphs(run, area) || !prepareDraw(0, &area, waits ? Lines : Soft)) return;
     if (!waits) prepareMasks();
     size_t painted = 0;

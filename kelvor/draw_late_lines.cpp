@@ -124,6 +124,7 @@ void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   latePass_ = {multiplyPass_, equalDepthPass_};
   kelvor::LineLook look = lineLook();
   look.width = int(std::clamp(2 * stroke.middle.reach, 2.0f, 4096.0f)), look.pattern = 0;
+  look.asksPixels = !view_.linesWait;  // transparent ones have left their depths
   stripPlaces_.clear(), stripEnds_.clear();
   for (size_t i = 0; i < stroke.middle.ends.size(); i += 2) {
     const Vec3f &a = stroke.middle.ends[i], &b = stroke.middle.ends[i + 1];
@@ -343,15 +344,17 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
     if (shows(part)) paintLatePart(line, part, startOf(part));
 }
 
-// Each pixel is seen if the closest place on the middle is.
+// Each pixel is seen if the closest place on the middle is, unless it asks itself.
 void RDKelvor::paintLateStroke(PartsOfLine parts, Place place) {
   const LateLines::Line& line = late_.lines[parts[0].line];
+  const kelvor::LineLook& look = late_.looks[line.look];
+  if (look.asksPixels && place != Place::Seen) return;
   const std::span<const Vec3f> at = late_.of(line);
   std::vector<Vec3f>& ends = stripPlaces_;
   ends.clear();
   const auto add = [&](bool shown) {
     for (const LineParts::Part& part : parts) {
-      if ((part.place == place) != shown) continue;
+      if ((look.asksPixels || part.place == place) != shown) continue;
       for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
         const auto [a, b] = late_.endsOf(line, i);
         if (a == b && at[i] != at[i + 1]) continue;  // a step between two segments
@@ -366,7 +369,7 @@ void RDKelvor::paintLateStroke(PartsOfLine parts, Place place) {
   kelvor::GlyphItem stroke = late_.strokes.of(parts[0].line);
   stroke.middle.hidden = add(false) - shown, stroke.middle.ends = ends;
   if (stroke.middle.isEven && !stroke.middle.hidden) stroke.middle = {};
-  useState(late_.looks[line.look]);
+  useState(look);
   prepareMasks();
   bands_.glyph(glyphDraw_, stroke, true);
 }

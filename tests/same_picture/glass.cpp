@@ -100,10 +100,13 @@ static void paintInOnePlane(Stage& s, void (*display)(RDView*)) {
   s.end(v, e);
   pane(s.greenGlass, 100, 150);
   pane(rd_defineFullMatSymb(0, 0x802000, 1, 0, 0, 0, 0, 0, filling, 0), 250, 230);
+  rd_defineLineFinishes(filling, 1, 2, 2.1);
+  const RDMatSymb* const finished = rd_defineFullMatSymb(0x60C08000, 0, 9, 0, 0, 0, 0, 0, filling, 0);
+  s.line(v, finished, {60, 60, 0, 400, 300, 0, 600, 120, 0});
   pane(s.blueGlass, 330, 50);
   s.show(v);
 }
-static const Scene drawnPlane{"half clear things in one plane", {.levels = 4}, [](Stage& s) {
+static const Scene drawnPlane{"half clear things in one plane", {.levels = 6}, [](Stage& s) {
                                 paintInOnePlane(s, [](RDView* v) { rd_viewWireframe(v, 0, 0); });
                               }};
 static const Scene litPlane{"half clear things in one plane in shadows", {.levels = 4}, [](Stage& s) {
