@@ -164,8 +164,8 @@ int32_t endElement(ElementRecord* head) {
     record.origin = head->builder->origin;
     record.flags &= ~ElementFlag::Open;
     if (!++record.changes) forgetClipVisibility();  // a count that comes round tells nothing any more
-    record.hasAreas = false;
-    for (RDGeom* g = record.geometry; g && !record.hasAreas; g = g->next) record.hasAreas = hasAreas(*g);
+    for (RDGeom* g = record.geometry; g && !record.hasAreas && !known.contains(g); g = g->next)
+      record.hasAreas = hasAreas(*g);
   }
   cache->closeBuilder(head);
   if (!stays) {

@@ -82,7 +82,7 @@ void DisplayList::measure(EntryGroup& group) {
         symbology.lineRgba[3] != 0 || symbology.flags & symb::LineTransparent)
       group.leavesMarks = true;
     if (symbology.flags & symb::LineIndex) group.indexed = true;
-    group.hasAreas |= record.hasAreas;
+    group.hasAreas |= record.hasAreas || record.isOpen();
     group.width = std::max(group.width, symbology.width);
     if (const float world = std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth); world > 0)
       group.worldHalfWidth =
