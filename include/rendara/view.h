@@ -144,8 +144,8 @@ RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flag
 RD_API uint32_t rd_getViewAttributes(RDView* view);
 /* View attributes. On at first: 1 fills, 2 line styles, 4 line widths, 0x10 underlines, 0x100 smooth lines, 0x200
    smooth text, which is smooth while either of these two is on; plots are smooth without them, too. Smooth lines blend
-   with what was painted before them, so assign the faces behind them first, or let attribute 1 of lists sort them
-   (glass comes after all lines, but in lists with attribute 0x200); they blend like light: the squares of the bytes add
+   with what lies behind them, whichever was assigned first; in lists with attribute 0x200, and around fills of
+   rd_viewWireframe's flag 1, with what was painted before them. They blend like light: the squares of the bytes add
    up, not the bytes. Others: 8 world widths are never too thin to be seen; 0x40 no edges where clips cut; 0x800 text is
    painted with its element; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE;
    0x4000 white from colour tables only; 0x10000 line patterns are anchored to the screen, as those of edges always are:
