@@ -235,7 +235,8 @@ d3d::DrawKind DeviceGlib::kindNow(d3d::LineTest test) {
   const bool inOrder = ((state.view2d || state.wireframeDisplay) && keepsOrder && !state.linesWait() && !hasLayers) ||
                        context_->overlayLevel || context_->flatDrawing;
   // What leaves no depth, and glass that comes before its pass, has nothing but its order, unless it asks.
-  const bool loose = !depthTest_ || (!depthWriteFlag && colourWrite_) || (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);
+  const bool loose = !depthTest_ || (!depthWriteFlag && colourWrite_) ||
+                     (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);
   kind.pass = multiplyPass_      ? d3d::Pass::Multiply
               : equalDepthPass_  ? d3d::Pass::Glass
               : inOrder || loose ? d3d::Pass::InOrder

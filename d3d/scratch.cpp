@@ -25,11 +25,17 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
   constexpr struct {
     Format format;
     const char* name;
-  } kinds[Uses] = {
-      {Format::RG32U, "TypeTex"},        {Format::RG32F, "Norms"},         {Format::RGBA8, "CpvTexCol"},
-      {Format::RGBA8, "ShadowsTex"},    {Format::DepthStencil, "ShadowVolumes"},
-      {Format::DepthStencil, "OpaqueZ"}, {Format::DepthStencil, "LinesZ"}, {Format::BGRA8, "OutCol2"},
-      {Format::RGBA16, "LightTex"},      {Format::RGBA16, "LightSumTex"},  {Format::DepthStencil, "WholeZ"}};
+  } kinds[Uses] = {{Format::RG32U, "TypeTex"},
+                   {Format::RG32F, "Norms"},
+                   {Format::RGBA8, "CpvTexCol"},
+                   {Format::RGBA8, "ShadowsTex"},
+                   {Format::DepthStencil, "ShadowVolumes"},
+                   {Format::DepthStencil, "OpaqueZ"},
+                   {Format::DepthStencil, "LinesZ"},
+                   {Format::BGRA8, "OutCol2"},
+                   {Format::RGBA16, "LightTex"},
+                   {Format::RGBA16, "LightSumTex"},
+                   {Format::DepthStencil, "WholeZ"}};
   std::array<gpu::TextureRef, Uses> larger = textures_;
   for (const Use use : uses) {
     gpu::TextureInfo info{.format = kinds[use].format, .width = width, .height = height, .target = true};

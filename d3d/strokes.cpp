@@ -236,8 +236,7 @@ size_t Strokes::sortByDepth(const View& view) {
     std::ranges::sort(placed, {}, [](const Placed& p) { return std::pair(p.loose, p.level); });
     for (size_t i = 1; i < placed.size(); ++i) {
       const Placed& before = placed[i - 1];
-      placed[i].plane =
-          before.plane + (placed[i].loose != before.loose || placed[i].level - before.level > samePlane);
+      placed[i].plane = before.plane + (placed[i].loose != before.loose || placed[i].level - before.level > samePlane);
     }
     std::ranges::sort(placed, {}, [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); });
     std::vector<uint32_t> words;
@@ -263,8 +262,7 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bo
     task.more &= keepsNearest;
     const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && draw.depth.test;
     const bool sorts = ((inLayers || inSpace) && has_.softLines) || has_.characters;
-    if (sorts && keepsNearest && draw.blend == gpu::Blend::Over)
-      task.loose = sortByDepth(view);
+    if (sorts && keepsNearest && draw.blend == gpu::Blend::Over) task.loose = sortByDepth(view);
     if (!inLayers && inSpace) task.loose = 0;
   }
 

@@ -62,7 +62,7 @@ struct RangeRecord {
 
 // One symbology of an element. The head record is the handle that the host has.
 struct RDElement : RangeRecord {
-  uint16_t changes : 15 = 0;  // counts what a range test may depend on
+  uint16_t changes : 15 = 0;      // counts what a range test may depend on
   uint16_t hasAreas : 1 = false;  // it may hide what lies behind it; known once it is closed
   SymbologyKey symbologyKey = 0;
   const MatSymb* matSymb = nullptr;

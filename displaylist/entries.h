@@ -96,7 +96,7 @@ struct EntryGroup {
   uint32_t leavesMarks : 1 = false;  // some entry may wait for a later pass, though it is not seen
   uint32_t indexed : 1 = false;      // the same, when the colour table has transparent colours
   uint32_t hasAreas : 1 = false;
-  int32_t width = 0;                 // of the widest line in pixels, and in the world
+  int32_t width = 0;  // of the widest line in pixels, and in the world
   float worldHalfWidth = 0;
   float iconReach = 0;                // how many pixels icons show beyond their points
   uint32_t textureSizes = 0;          // TextureRecord::sizeChanges() then
@@ -157,13 +157,13 @@ struct Pen {
 // What one view shows of a list. The list keeps it valid while entries come and go; paints do the rest.
 struct ShownList {
   const RDView* view;
-  PaintWalk whole;       // in its window, but for what is stale there and for the part
-  PaintWalk part;        // in the part of the window that is being painted anew
-  PaintWalk output;      // of exports
-  bool glass = false;    // later passes have drawn: new elements would lie over that, not behind it
-  bool soft = false;     // it has lines whose sides mix with what is behind them: so would these of new elements there
+  PaintWalk whole;     // in its window, but for what is stale there and for the part
+  PaintWalk part;      // in the part of the window that is being painted anew
+  PaintWalk output;    // of exports
+  bool glass = false;  // later passes have drawn: new elements would lie over that, not behind it
+  bool soft = false;   // it has lines whose sides mix with what is behind them: so would these of new elements there
   bool linesWaited = false;  // and they waited for that
-  bool altered = false;  // elements went, moved, were hidden or came back: so did their shadows, wherever they lie
+  bool altered = false;      // elements went, moved, were hidden or came back: so did their shadows, wherever they lie
   DisplayEntry* bookmark = nullptr;  // where the host's next search goes on, null before the head
   Bookmark mark = Bookmark::None;
   // What was assigned again, or into the middle of a sorted queue.

@@ -167,7 +167,7 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   int32_t overlayLevel = 0;  // not 0: draw in order
   bool flatDrawing = false, sortDeferred = false;
   bool linesMayWait = true;  // for areas behind them that come later
-  bool drawsAgain = false;  // the next pass draws the same elements
+  bool drawsAgain = false;   // the next pass draws the same elements
   std::shared_ptr<KeptSurfaces> keptSurfaces;
   PictureRun* pictures = nullptr;  // takes those of elements that are nothing else
   uint32_t whites = 0;             // bits of ColorBlock: those of a drawing that becomes a texture

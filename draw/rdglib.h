@@ -26,9 +26,9 @@ class RDGlib {
     float colour[4] = {};
   } hiddenLines;  // how the lines of a draw look where faces hide them
   int32_t depthWriteFlag = 0;
-  int32_t pointShape = 0;  // 0 smooth, 1 hard edge
+  int32_t pointShape = 0;      // 0 smooth, 1 hard edge
   bool keepsTogether = false;  // draws come right after each other, though lines may wait for others
-  bool hasSoftSides = false;  // of lines or points: what was drawn since it was last reset and mixes with what is behind
+  bool hasSoftSides = false;   // something was drawn whose sides mix with what is behind it
 
   virtual ~RDGlib() = default;
 

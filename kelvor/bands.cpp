@@ -141,20 +141,22 @@ void Bands::endLate() try {
   const Restore waits(waits_);
   std::swap(late_, ending_);
   const AtExit end([this] { ending_.clear(); });
-  ending_.inOrder([this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
-    if (area) marker_.mark(area);
-    if (current_->guests.empty() || current_->guests.back() != items)
-      current_->guests.push_back(items), current_->work += items->work;
-    current_->closeRun();
-    current_->runs.push_back({nullptr, from, to, items.get()});
-  });
+  ending_.inOrder(
+      [this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
+        if (area) marker_.mark(area);
+        if (current_->guests.empty() || current_->guests.back() != items)
+          current_->guests.push_back(items), current_->work += items->work;
+        current_->closeRun();
+        current_->runs.push_back({nullptr, from, to, items.get()});
+      });
   wait();
 } catch (const std::bad_alloc&) { leftSomethingOut = true; }
 
 DrawnItems& Bands::taking() { return isLate_ ? late_.items() : *current_; }
 
 bool Bands::isFull(size_t itemSize) {
-  return !taking().items.hasRoom(itemSize + 4) || (!isLate_ && current_->isFull());
+  const DrawnItems& b = taking();
+  return !b.items.hasRoom(itemSize + 4) || (isLate_ ? b.store.total() > Batch::preparedBytes : current_->isFull());
 }
 
 void Bands::makeRoom() {

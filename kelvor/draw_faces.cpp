@@ -79,8 +79,7 @@ void RDKelvor::drawElementFaces(const ElementFaces& f) {
   guarded([&] {
     const AtExit end([this] { unload(); });
     const int corners = f.corners == 4 ? 4 : 3;
-    if (f.count && f.positions && (f.normals || f.normal) && leavesFaces() &&
-        !liesAmongLate(f.count, f.positions)) {
+    if (f.count && f.positions && (f.normals || f.normal) && leavesFaces() && !liesAmongLate(f.count, f.positions)) {
       kelvor::FaceWork work;
       work.faces = {corners, f.indexCount / size_t(corners), f.indices, nullptr};
       work.count = f.count, work.positions = f.positions, work.normals = f.normals, work.areStored = f.areStored;

@@ -91,10 +91,12 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
 
 // Whether a draw lies in the scene, where depths decide what is seen of it, and nothing shows through.
 bool RDKelvor::isInScene() const {
-  return depthTest_ && (keepsTogether || (depthWriteFlag && colourWrite_)) && !countFaces_ && !plans_ && !multiplyPass_ && !equalDepthPass_ &&
-         !look_.transparent && !look_.alphaMode && !stencilPass_.clear && !stencilFail_.clear &&
-         (context_->passKind == PassKind::None || context_->passKind == PassKind::Soft) &&
-         !context_->shadowPass && !context_->overlayLevel;
+  const RDDrawContext& c = *context_;
+  const bool isSolid = keepsTogether || (depthWriteFlag && colourWrite_), isGlass = multiplyPass_ || equalDepthPass_,
+             marks = stencilPass_.clear || stencilFail_.clear, isCounted = countFaces_ || plans_,
+             inOrder = c.shadowPass || c.overlayLevel || (c.passKind != PassKind::None && c.passKind != PassKind::Soft);
+  return depthTest_ && isSolid && !isGlass && !look_.transparent && !look_.alphaMode && !marks && !isCounted &&
+         !inOrder;
 }
 
 // Whether nothing of the draw can be seen: then it changes nothing, as those that are never drawn.
@@ -102,7 +104,7 @@ bool RDKelvor::isBeside() const {
   if (view_.insideView || (set_.clipCodesValid && projection_.perspective)) return false;
   const kelvor::ClipRect& c = draw_.state.clip;
   const float beside = float(look_.width) / 2 + 1;
-  const auto all = [&](auto isOut) { return std::all_of(projected_.begin(), projected_.begin() + ptrdiff_t(set_.count), isOut); };
+  const auto all = [&](auto isOut) { return std::ranges::all_of(std::span(projected_).first(set_.count), isOut); };
   return all([&](const Vec3f& p) { return p.x + beside < float(c.left); }) ||
          all([&](const Vec3f& p) { return p.x - beside > float(c.right); }) ||
          all([&](const Vec3f& p) { return p.y + beside < float(c.top); }) ||

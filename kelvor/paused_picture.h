@@ -14,7 +14,7 @@
 namespace kelvor {
 
 struct PausedPicture final : PausedLines {
-  LateLines lines, painted;                     // that wait, and that came before them
+  LateLines lines, painted;  // that wait, and that came before them
   LateDraws late;
   bool multiplies = false, equalDepth = false;  // the pass in which they came
   KeptMargin margin;

@@ -1,0 +1,57 @@
+// Soft sides of lines, points and characters mix with what lies behind them, whichever the host assigns first.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "tests/view/scene.h"
+
+namespace {
+
+struct Drawing : Scene {
+  explicit Drawing(int display) {
+    const double p0[] = {0, 0, -99}, p1[] = {64, 0, -99}, p2[] = {0, 48, -99}, p3[] = {0, 0, 99};
+    display == 1 ? rd_defineFrustum2d(view, p0, p1, p2, p3) : rd_defineFrustum(view, p0, p1, p2, p3, 1);
+    display == 2 ? rd_viewSmooth(view, 0, 0) : rd_viewWireframe(view, 0, 0);
+  }
+  void line(uint32_t colour, int32_t width, double z, double rise = 0) {
+    const double points[] = {4, 40 - z, z, 58, 8 + z, z + rise};
+    element(rd_defineMatSymb(colour, colour, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, points); });
+  }
+  void area(uint32_t colour, double left, double z) {
+    const double corners[] = {left, 2, z, 62, 2, z, 62, 46, z, left, 46, z};
+    element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+  }
+  Picture whole() {
+    rd_paintFrame(view, 9, nullptr, nullptr);
+    return picture();
+  }
+};
+
+TEST(SoftSides, LieOverWhatComesLater) {
+  for (int display = 0; display < 3; ++display)
+    for (const double rise : {0.0, 4.0}) {
+      if (display == 1 && rise != 0) continue;
+      const auto lines = [&](Drawing& d) { d.line(red, 1, 6, rise), d.line(green, 5, 12, rise); };
+      Drawing before(display), after(display), added(display);
+      before.area(blue, 10, 0), lines(before);
+      lines(after), after.area(blue, 10, 0);
+      lines(added), added.whole(), added.area(blue, 10, 0);
+      rd_paint(added.view, 9, nullptr, nullptr, 0), rd_paintLast(added.view, 9, nullptr, nullptr);
+      const Picture expected = before.whole();
+      EXPECT_TRUE(samePicture(after.whole(), expected, 2)) << display << ' ' << rise;
+      EXPECT_TRUE(samePicture(added.picture(), expected, 2)) << "added, " << display << ' ' << rise;
+    }
+}
+
+// What comes later in the plane of a line still covers it.
+TEST(SoftSides, KeepTheirOrderInAPlane) {
+  for (int display = 0; display < 3; ++display) {
+    Drawing covered(display), bare(display);
+    covered.line(red, 3, 5), covered.area(blue, 1, 5), covered.area(green, 30, 0);
+    bare.area(blue, 1, 5), bare.area(green, 30, 0);
+    EXPECT_TRUE(samePicture(covered.whole(), bare.whole())) << display;
+  }
+}
+
+}  // namespace
