@@ -321,6 +321,7 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
 }
 
 void DeviceGlib::gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
+  if (kind.pass == d3d::Pass::Glass && !glyphAreas_.empty()) paintGlyphsUnder(kind, vertices, add);
   const auto isAdded = [&] {
     if (faces_.empty())
       faces_.begin(viewOf(kind), context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0]);

@@ -9,6 +9,7 @@
 #include "base/settle.h"
 #include "d3d/draw_kind.h"
 #include "d3d/face_batches.h"
+#include "d3d/face_order.h"
 #include "d3d/kept_picture.h"
 #include "d3d/line_planner.h"
 #include "d3d/scratch.h"
@@ -147,6 +148,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   struct LineGroup {
     d3d::DrawKind kind;
     d3d::LineTest test;
+    bool amongGlass = false;  // characters, over which glass may come; lines come last
     d3d::Strokes strokes;
     d3d::FaceBatch faces;
     gpu::Area pixelsOfFaces;
@@ -164,15 +166,15 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // What is drawn from now on belongs to this pass.
   void enter(d3d::Pass pass);
   // Where strokes go that look like this, or in the present state.
-  d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test);
+  d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test, bool amongGlass = false);
   d3d::DrawKind kindOfStrokes(d3d::LineTest test, bool pixelsAsk = false);
-  d3d::Strokes& strokesNow(d3d::LineTest test, bool pixelsAsk = false);
+  d3d::Strokes& strokesNow(d3d::LineTest test, bool pixelsAsk = false, bool amongGlass = false);
   // Draws of things that belong together: all but the faces goes on waiting.
   void drawFacesNow(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add);
   void drawStrokesNow(FunctionRef<void(d3d::Strokes&)> add);
   // Adds what `plan` makes of the points.
   template <class Plan>
-  void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan);
+  void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass = false);
   // Makes strokes of the faces, which come after lines that wait. False when they have to be drawn as they are.
   bool joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces);
   // Has faces wait among the lines, in a draw of their own.
@@ -186,6 +188,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   bool lieOverLines(const PointArray& points, bool transform);
   // Makes strokes of such faces, or draws the lines and then them. False where they are beside the lines.
   bool drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBatch&)> add);
+  // Characters among glass wait for it, too, but glass that comes later in their plane lies over them.
+  void noteGlyphs(const GlyphRun& run);
+  void paintGlyphsUnder(const d3d::DrawKind& glass, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
+  void paintGlyphs(std::span<LineGroup> groups);
   // The plane along the screen of points that are seen.
   std::optional<float> levelOf(const PointArray& points, bool transform);
   bool isOrdered(const LineGroup& group) const;
@@ -271,6 +277,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   size_t lineGroups_ = 0;           // in use
   std::vector<LineGroup> painted_;  // those that waited before, for the edges of glass
   std::set<float> levels_;          // of lines that wait
+  d3d::FaceBatch glyphAreas_;       // of characters among glass that wait
+  d3d::FaceOrder glyphOrder_;
   std::vector<Vec3f> listed_;
   d3d::FaceBatch over_;  // faces on their way to the lines
 

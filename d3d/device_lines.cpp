@@ -78,22 +78,27 @@ bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBat
   return paintFaces(kind, over_), true;
 }
 
-d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test) {
+d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test, bool amongGlass) {
   kind.lights = {};  // none falls on them, and their place changes from frame to frame
   kind.overLines = false;
-  // Hidden lines are painted before the others, so each kind keeps an order of its own.
+  // Hidden lines are painted before the others, characters among glass before both: each keeps an order of its own.
   const bool hidden = test == d3d::LineTest::Hidden;
+  const auto waitsAlike = [&](const LineGroup& g) {
+    return (g.test == d3d::LineTest::Hidden) == hidden && g.amongGlass == amongGlass;
+  };
   size_t last = lineGroups_;
-  while (last && (lines_[last - 1].test == d3d::LineTest::Hidden) != hidden) --last;
+  while (last && !waitsAlike(lines_[last - 1])) --last;
   const bool joins = last && lines_[last - 1].takes(kind, test);
-  return (joins ? lines_[last - 1] : addGroup(kind, test)).strokes;
+  LineGroup& group = joins ? lines_[last - 1] : addGroup(kind, test);
+  group.amongGlass = amongGlass;
+  return group.strokes;
 }
 
 DeviceGlib::LineGroup& DeviceGlib::addGroup(const d3d::DrawKind& kind, d3d::LineTest test) {
   wait();
   if (lineGroups_ == lines_.size()) lines_.emplace_back();
   LineGroup& group = lines_[lineGroups_++];
-  group.kind = kind, group.test = test;
+  group.kind = kind, group.test = test, group.amongGlass = false;
   return group;
 }
 
@@ -121,20 +126,20 @@ void DeviceGlib::drawFacesNow(const d3d::DrawKind& kind, FunctionRef<void(d3d::F
   if (!over_.empty()) paintNow(kind, over_);
 }
 
-d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk) {
+d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk, bool amongGlass) {
   const d3d::DrawKind kind = kindOfStrokes(test, pixelsAsk);
   hasSoftSides |= kind.depth.compare == gpu::Compare::GreaterEqual && context_->passKind == PassKind::None;
   enter(kind.pass);
   if (kind.pass == d3d::Pass::InOrder) flushFaces();
-  d3d::Strokes& strokes = strokesFor(kind, test);
+  d3d::Strokes& strokes = strokesFor(kind, test, amongGlass);
   if (!context_->renderState->view2d) strokes.lieInSpace();
   return strokes;
 }
 
 template <class Plan>
-void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan) {
+void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass) {
   if (keepsTogether && test == d3d::LineTest::ByDepth) return drawStrokesNow(plan);
-  d3d::Strokes& strokes = strokesNow(test);
+  d3d::Strokes& strokes = strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
   strokes.lieAt(depthOfElement());
   plan(strokes);
@@ -162,11 +167,65 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
-  const bool asks =
-      context_->renderState->linesWait() && depthTest_ && !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
+  const bool isLine = !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
+  const bool asks = context_->renderState->linesWait() && depthTest_ && isLine, amongGlass = equalDepthPass_ && !isLine;
   if (asks && !colourWrite_) return;
-  draw(asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, {run.places.size(), run.places.data()}, false,
-       [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); });
+  draw(
+      asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, {run.places.size(), run.places.data()}, false,
+      [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); }, amongGlass);
+  if (amongGlass) noteGlyphs(run);
+}
+
+void DeviceGlib::noteGlyphs(const GlyphRun& run) {
+  std::vector<Vec3f> corners;
+  std::vector<uint16_t> indices;
+  const auto note = [&] {
+    if (corners.empty()) return;
+    if (!glyphAreas_.hasRoom(corners.size())) flushFaces(), paintGlyphs(std::span(lines_).first(lineGroups_));
+    const RDRenderState& state = *context_->renderState;
+    if (glyphAreas_.empty())
+      glyphOrder_.begin(projections_[projectionNow()].view, context_->placement.normalMatrix,
+                        1 / state.pixelsPerUnit[0]);
+    const d3d::FaceBatch::End begin = glyphAreas_.end();
+    glyphAreas_.add({.kind = FaceKind::Quads,
+                     .indexCount = indices.size(),
+                     .indices = indices.data(),
+                     .vertexCount = corners.size(),
+                     .positions = corners.data()},
+                    {}, nullptr, nullptr);
+    glyphOrder_.add({1, &glyphAreas_, begin, glyphAreas_.end()});
+    corners.clear(), indices.clear();
+  };
+  constexpr size_t together = 64;  // near each other
+  for (size_t i = 0; i < run.shapes.size(); ++i) {
+    const GlyphShape& shape = *run.shapes[i];
+    const Vec3f x = run.x[run.frameOf(i)], y = run.y[run.frameOf(i)];
+    const Vec2f low = shape.low, high = shape.high;
+    for (const Vec2f& c : {low, Vec2f{high.x, low.y}, high, Vec2f{low.x, high.y}}) {
+      indices.push_back(uint16_t(corners.size()));
+      corners.push_back(run.places[i] + x * c.x + y * c.y);
+    }
+    if (corners.size() == 4 * together) note();
+  }
+  note();
+}
+
+void DeviceGlib::paintGlyphsUnder(const d3d::DrawKind& glass, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
+  if (vertices <= d3d::FaceBatch::mostVertices) {
+    const AtExit clear([this] { over_.clear(); });
+    add(over_);
+    if (over_.empty() || !glyphOrder_.meetsLater({0, &over_, {}, over_.end(), glass.alphaLimit >= 0})) return;
+  }
+  flushFaces(), paintGlyphs(std::span(lines_).first(lineGroups_));
+}
+
+void DeviceGlib::paintGlyphs(std::span<LineGroup> groups) {
+  for (LineGroup& group : groups) {
+    if (!group.amongGlass) continue;
+    paint(group, group.test, group.kind, {}, true);
+    group.strokes.clear();
+  }
+  glyphAreas_.clear();
 }
 
 bool DeviceGlib::anyAsks(std::span<const LineGroup> groups) {
@@ -233,10 +292,11 @@ void DeviceGlib::flushLines(bool more) {
   // Lines that ask do not test their depth: those of the nearest layer come last.
   if (std::ranges::none_of(groups, [](const LineGroup& g) { return g.test == d3d::LineTest::ByDepth; }))
     std::ranges::stable_sort(groups, {}, [this](const LineGroup& g) { return viewOf(g.kind).depth[2]; });
-  joinGroups(groups);
   const AtExit clear([&] {
     for (LineGroup& group : groups) group.clear();
   });
+  paintGlyphs(groups);
+  joinGroups(groups);
   levels_.clear();
   // All ask the picture without lines.
   const bool asks = frame_ && anyAsks(groups);

@@ -43,6 +43,7 @@ void DeviceGlib::bringPaintedLines(std::unique_ptr<PausedLines> lines) {
 std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   if (!frame_ || (!lineGroups_ && painted_.empty() && margin_.picture.empty())) return nullptr;
   DeviceGlib::settle();  // textures may change until it goes on
+  paintGlyphs(std::span(lines_).first(lineGroups_));
   auto paused = std::make_unique<Paused>(KeptLines({lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_)}, *this),
                                          KeptLines(painted_, *this));
   paused->levels = levels_;

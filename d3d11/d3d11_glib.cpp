@@ -156,9 +156,10 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
   device_->draw(draw), device_->flushPortion();
 }
 
-// Glass that has left its depths gets shadows.
+// Glass that has left its depths gets shadows. What lies among it comes on the lit picture.
 void D3D11Glib::endNoColorPass(Colourless why) {
   if (drawsDepthAlone()) flushFaces();
+  if (drawsDepthAlone() && merge_.open() == Layer::Faces) merge_.finish();
   DeviceGlib::endNoColorPass(why);
 }
 

@@ -95,4 +95,20 @@ const Scene tilted{"tilted text before what lies behind", {.levels = 4, .beside 
                      s.show(v);
                    }};
 
+// Glass and half transparent letters in one plane lie over each other as they came.
+const Scene amongGlass{
+    "text among glass in its plane", {.levels = 6, .others = 5e-4}, [](Stage& s) {
+      defineLetters();
+      RDView* const v = s.flat();
+      const double p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10}, r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
+      rd_defineFrustum(v, p, q, r, top, 1);
+      rd_viewWireframe(v, 0, 0);
+      const RDMatSymb* const clear = rd_defineMatSymb(0x802020C0, 0, 1, 0);
+      write(s, v, clear, u"OLA", {40, 60, 0}, {150, 0, 0}, {0, 200, 0});
+      s.shape(v, s.greenGlass, {100, 100, 0, 400, 100, 0, 400, 220, 0, 100, 220, 0});
+      write(s, v, clear, u"ALL", {120, 150, 0}, {150, 0, 0}, {0, 200, 0});
+      s.shape(v, s.redGlass, {300, 180, 0, 600, 180, 0, 600, 300, 0, 300, 300, 0});
+      s.show(v);
+    }};
+
 }  // namespace
