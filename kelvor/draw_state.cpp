@@ -41,7 +41,8 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
   const bool inScene = isInScene(), mayWait = inScene && context_->linesMayWait && !keepsTogether;
-  if (!inScene && bands_.anyLate() && !isBeside()) bands_.endLate();
+  const auto isSeen = [&] { return area || !isBeside(); };  // characters reach beyond their vertices
+  if (!inScene && bands_.anyLate() && isSeen()) bands_.endLate();
   bands_.begin();
 
   setPlace();
@@ -83,7 +84,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
                    featureWord_ & Ask::TextureCutout;
   if (inScene && kind & Soft) hasSoftSides = true;
-  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()) && !isBeside())
+  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()) && isSeen())
     if (const auto place = placeOfDraw(kind); kind || bands_.anyLateIn(place.planes))
       bands_.letWaitLonger(place, areas_.now());
   return true;

@@ -35,6 +35,15 @@ void write(Stage& s, RDView* view, const RDMatSymb* symbology, std::u16string_vi
   s.end(view, e);
 }
 
+// Seen from above, where some things lie lower.
+RDView* deepPlan(Stage& s) {
+  RDView* const v = s.flat();
+  const double p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10}, r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
+  rd_defineFrustum(v, p, q, r, top, 1);
+  rd_viewWireframe(v, 0, 0);
+  return v;
+}
+
 const Scene sizes{"text", {.levels = 2, .beside = false}, [](Stage& s) {
                     defineLetters();
                     RDView* const v = s.flat();
@@ -95,20 +104,26 @@ const Scene tilted{"tilted text before what lies behind", {.levels = 4, .beside 
                      s.show(v);
                    }};
 
+// Letters lie over others that came before in their plane, also where they begin beside the window.
+const Scene inPlane{"text over what came before in its plane", {.levels = 4, .beside = false}, [](Stage& s) {
+                      defineLetters();
+                      RDView* const v = deepPlan(s);
+                      s.shape(v, s.grey, {50, 30, -5, 600, 30, -5, 600, 100, -5, 50, 100, -5});
+                      write(s, v, s.red, u"OLA", {10, 60, 0}, {150, 0, 0}, {0, 200, 0});
+                      write(s, v, s.blue, u"A", {-80, -20, 0}, {150, 0, 0}, {0, 200, 0});
+                      s.show(v);
+                    }};
+
 // Glass and half transparent letters in one plane lie over each other as they came.
-const Scene amongGlass{
-    "text among glass in its plane", {.levels = 6, .others = 5e-4}, [](Stage& s) {
-      defineLetters();
-      RDView* const v = s.flat();
-      const double p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10}, r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
-      rd_defineFrustum(v, p, q, r, top, 1);
-      rd_viewWireframe(v, 0, 0);
-      const RDMatSymb* const clear = rd_defineMatSymb(0x802020C0, 0, 1, 0);
-      write(s, v, clear, u"OLA", {40, 60, 0}, {150, 0, 0}, {0, 200, 0});
-      s.shape(v, s.greenGlass, {100, 100, 0, 400, 100, 0, 400, 220, 0, 100, 220, 0});
-      write(s, v, clear, u"ALL", {120, 150, 0}, {150, 0, 0}, {0, 200, 0});
-      s.shape(v, s.redGlass, {300, 180, 0, 600, 180, 0, 600, 300, 0, 300, 300, 0});
-      s.show(v);
-    }};
+const Scene amongGlass{"text among glass in its plane", {.levels = 6, .others = 5e-4}, [](Stage& s) {
+                         defineLetters();
+                         RDView* const v = deepPlan(s);
+                         const RDMatSymb* const clear = rd_defineMatSymb(0x802020C0, 0, 1, 0);
+                         write(s, v, clear, u"OLA", {40, 60, 0}, {150, 0, 0}, {0, 200, 0});
+                         s.shape(v, s.greenGlass, {100, 100, 0, 400, 100, 0, 400, 220, 0, 100, 220, 0});
+                         write(s, v, clear, u"ALL", {120, 150, 0}, {150, 0, 0}, {0, 200, 0});
+                         s.shape(v, s.redGlass, {300, 180, 0, 600, 180, 0, 600, 300, 0, 300, 300, 0});
+                         s.show(v);
+                       }};
 
 }  // namespace
