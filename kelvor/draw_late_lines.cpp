@@ -457,32 +457,37 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
   if (line.kind & LateLines::GoesOn && isWide()) wideLine_.goOn(corner(0), corner(1));
   if (closed && isWide()) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
 
-  const PartsOfLine all = parts;
   const bool meets = !closed || (!parts.empty() && parts.front().place == place && parts.back().place == place);
   const bool anchored = draw_.state.useScaledPattern;
   const size_t segments = at.size() - 1;
   const Vec3f* const way = late_.nextOf(line);
   const bool far = LineParts::isFar(at);
-  for (size_t i = 0; i < segments; ++i) {
-    segmentParts_.clear();
-    for (; !parts.empty() && parts[0].from.segment <= i; parts = parts.subspan(1)) {
-      const LineParts::Part& p = parts[0];
+  // What is painted of a segment; `rest` begins with the first part that reaches it, and then with that of the next
+  // one.
+  const auto findParts = [&](size_t i, PartsOfLine& rest, std::vector<kelvor::SegmentPart>& found) {
+    found.clear();
+    for (; !rest.empty() && rest[0].from.segment <= i; rest = rest.subspan(1)) {
+      const LineParts::Part& p = rest[0];
       const bool begins = p.from.segment == i, ends = p.to.segment == i;
       const float from = begins ? p.from.share : 0, to = ends ? p.to.share : 1;
       const bool first = i == 0 && from == 0, last = i + 1 == segments && to == 1;
-      if (p.place == place) segmentParts_.push_back({from, to, !begins || (first && meets), !ends || (last && meets)});
+      if (p.place == place) found.push_back({from, to, !begins || (first && meets), !ends || (last && meets)});
       if (!ends) break;
     }
+  };
+  PartsOfLine rest = parts;
+  findParts(0, rest, nextParts_);
+  for (size_t i = 0; i < segments; ++i) {
+    std::swap(segmentParts_, nextParts_);
+    const bool isLast = i + 1 == segments;
+    if (isLast) rest = closed ? parts : PartsOfLine();
+    findParts(isLast ? 0 : i + 1, rest, nextParts_);
     const Corner a = corner(i), b = corner(i + 1);
     if (isWide()) {
-      const bool isLast = i + 1 == segments, joins = strip && (!isLast || way);
+      const bool joins = strip && (!isLast || way);
       const Corner next = !joins ? Corner() : isLast ? cornerOf(*way, nullptr) : corner(i + 2);
-      float nextShows = 1;
-      if (joins && (!isLast || closed) && !segmentParts_.empty() && segmentParts_.back().joinsEnd) {
-        const LineParts::Part& on = i + 1 < segments ? parts[0] : all[0];
-        if (on.to.segment == (i + 1) % segments) nextShows = on.to.share;
-      }
-      wideLine_.addSegment(a, b, joins ? &next : nullptr, segmentParts_, nextShows);
+      if (isLast && !closed && !segmentParts_.empty() && segmentParts_.back().joinsEnd) nextParts_.push_back({});
+      wideLine_.addSegment(a, b, joins ? &next : nullptr, segmentParts_, nextParts_);
       continue;
     }
     const Vec2f from{a.x, a.y}, to{b.x, b.y};

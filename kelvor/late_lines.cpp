@@ -239,12 +239,14 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
     const float place = float(pixel) + beyond * float(side * run.way);
     return {run.segment, to == from ? 0 : std::clamp((place - from) / (to - from), 0.0f, 1.0f)};
   };
+  Spot from = far_ ? spot(0, -1) : start;
   for (size_t i = 0; i < n;) {
     size_t next = i;
     while (next < n && seen_[next] == seen_[i]) ++next;
-    const Spot from = i || far_ ? spot(i, -1) : start;
     const Spot to = next < n || far_ ? spot(next - 1, 1) : end;
     parts.push_back({number, from, to, seen_[i], false, far_});
+    // Around a corner of a wide line no pixel may be left out.
+    if (next < n) from = reachesOut ? to : spot(next, -1);
     i = next;
   }
 }

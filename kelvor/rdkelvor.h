@@ -368,7 +368,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   kelvor::KeptMargin margin_;
   std::array<kelvor::LineParts, 32> lateParts_;
   LineDepths lineDepths_, paintedDepths_;
-  std::vector<kelvor::SegmentPart> segmentParts_;  // that show
+  std::vector<kelvor::SegmentPart> segmentParts_, nextParts_;  // that show, of a segment and of the next one
   kelvor::GlyphPlaces glyphPlaces_;
   std::vector<kelvor::PlacedGlyph> glyphs_;
   std::vector<kelvor::Mask> masks_;  // of those that show

@@ -77,7 +77,7 @@ void WideLineBuilder::addAlone(const Corner& from, const Corner& to) {
 }
 
 void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next,
-                                 std::span<const SegmentPart> parts, float nextShows) {
+                                 std::span<const SegmentPart> parts, std::span<const SegmentPart> nextParts) {
   const Vec3f a = placeOf(from), b = placeOf(to), after = next ? placeOf(*next) : b;
   const bool level = !strip_ && WidePieces::isLevel(a, b);
   Bands::Kept& draw = level ? hard() : soft_;
@@ -93,17 +93,18 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
     }
     paintPart(draw, part, pieces.quad, from, to);
   }
-  if (!pieces.joins || parts.empty() || !parts.back().joinsEnd) return;
-  // The joint reaches far into both segments when they meet at a sharp angle.
-  const SegmentPart &last = parts.back(), first{0, nextShows, true, nextShows == 1};
+  if (!pieces.joins) return;
+  // The joint reaches far into both segments when they meet at a sharp angle. Its tip belongs half to each of them.
   for (size_t i = 0; i < pieces.joint.size(); ++i) {
     const auto& triangle = pieces.joint[i];
     const bool here = i < 2;
-    if (here ? last.joinsStart : first.joinsEnd)
-      paint(draw, triangle, {&to, &to, &to, &to}, clip);
-    else
-      paint(draw, here ? WidePieces::cut(last, triangle, a, b) : WidePieces::cut(first, triangle, b, after), to, to,
-            clip);
+    for (SegmentPart part : here ? parts : nextParts) {
+      here ? part.joinsEnd |= part.to == 1 : part.joinsStart |= part.from == 0;
+      if (part.joinsStart && part.joinsEnd)
+        paint(draw, triangle, {&to, &to, &to, &to}, clip);
+      else
+        paint(draw, WidePieces::cut(part, triangle, here ? a : b, here ? b : after), to, to, clip);
+    }
   }
 }
 

@@ -27,10 +27,10 @@ class WideLineBuilder {
   float patternPlace() const { return pieces_.patternPlace(); }
   // After reset: the pattern runs on from a strip that ended in `from`, where the next one begins.
   void goOn(const Corner& from, const Corner& to) { pieces_.goOn({from.x, from.y, from.z}, {to.x, to.y, to.z}); }
-  // Draws the segment from a to b, or parts of it; a strip goes on to `next`, unless that is null, and shows so much of
-  // the way there. Corners lie on the raster.
+  // Draws the segment from a to b, or parts of it; a strip goes on to `next`, unless that is null, and shows those
+  // parts of the way there. Corners lie on the raster.
   void addSegment(const Corner& a, const Corner& b, const Corner* next, std::span<const SegmentPart> parts = whole,
-                  float nextShows = 1);
+                  std::span<const SegmentPart> nextParts = whole);
   // Draws a segment whose pattern begins with it.
   void addAlone(const Corner& a, const Corner& b);
   // Draws all at once: a whole strip, whose last point repeats the first when it is closed, or a separate segment.

@@ -74,6 +74,27 @@ static const Scene outlinedGlass{"outlined glass", {.levels = 8, .others = 1e-4}
                                    s.show(v);
                                  }};
 
+// Seen from above, with depths.
+static RDView* plan(Stage& s) {
+  RDView* const v = s.flat();
+  const double p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10}, r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
+  rd_defineFrustum(v, p, q, r, top, 1);
+  return v;
+}
+
+// Where the middle of a wide line is covered, it still shows beside what covers it: also where it turns.
+static const Scene coveredBends{"bends of half clear lines below others", {.levels = 6, .others = 2e-5}, [](Stage& s) {
+                                  RDView* const v = plan(s);
+                                  const RDMatSymb* const wide = rd_defineMatSymb(0x80A04000, 0, 20, 0);
+                                  const RDMatSymb* const over = rd_defineMatSymb(0x604000A0, 0, 12, 0);
+                                  for (int i = 0; i < 5; ++i) {
+                                    const double x = 20 + 120 * i, top = 400;
+                                    s.line(v, wide, {x, 60, 0, x + 5, top, 0, x + 90, 120.0 + 50 * i, 0});
+                                    s.line(v, over, {x - 20, top - 25, 5, x + 50, top, 5});
+                                  }
+                                  s.show(v);
+                                }};
+
 // What comes later lies over what came before, and nothing hides the other.
 static void paintInOnePlane(Stage& s, void (*display)(RDView*)) {
   std::vector<uint8_t> photo, hatch;
@@ -84,11 +105,9 @@ static void paintInOnePlane(Stage& s, void (*display)(RDView*)) {
   constexpr uint32_t picture = 1, lines = 2, filling = 3;
   rd_defineTile(picture, "photo", 32, 32, 1, 0, photo.data());
   rd_defineTexture(lines, "hatch", 32, 32, 1, 5, hatch.data());
-  const double finely[] = {1 / 40., 0, 0, 0, 1 / 40., 0}, p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10},
-               r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
+  const double finely[] = {1 / 40., 0, 0, 0, 1 / 40., 0};
   rd_setFillTexture(filling, lines, finely);
-  RDView* const v = s.flat();
-  rd_defineFrustum(v, p, q, r, top, 1);
+  RDView* const v = plan(s);
   display(v);
   const auto pane = [&](const RDMatSymb* symbology, double x, double y) {
     s.shape(v, symbology, {x, y, 0, x + 300, y, 0, x + 300, y + 200, 0, x, y + 200, 0});
