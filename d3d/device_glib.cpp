@@ -313,7 +313,8 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
       kind.pass == d3d::Pass::Glass || (kind.pass == d3d::Pass::Solid && (kind.blend == gpu::Blend::Off || inShadows_));
   if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;
-  kind.overLines = context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
+  kind.overLines =
+      kind.pass == d3d::Pass::Solid && context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
   if (keepsTogether) return {kind, style};
   enter(kind.pass);
   if (lineGroups_ && !kind.colour) finishDraws();
@@ -322,9 +323,12 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
 
 void DeviceGlib::gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
   if (kind.pass == d3d::Pass::Glass && !glyphAreas_.empty()) paintGlyphsUnder(kind, vertices, add);
+  if (kind.overLines && meetLaterLines(kind, vertices, add)) flushFaces();
   const auto isAdded = [&] {
-    if (faces_.empty())
+    if (faces_.empty()) {
       faces_.begin(viewOf(kind), context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0]);
+      linesBeforeFaces_ = lineGroups_;
+    }
     return faces_.add(kind, vertices, add);
   };
   if (!isAdded()) flushFaces(), isAdded();
@@ -349,7 +353,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
     batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
   };
   if (keepsTogether) return drawFacesNow(look.kind, add);
-  if (!over || !drawOverLines(look.kind, add)) gather(look.kind, set.vertexCount, add);
+  if (!over || look.kind.overLines || !drawOverLines(look.kind, add)) gather(look.kind, set.vertexCount, add);
 }
 
 void DeviceGlib::lists(const TessLists& lists) {
@@ -362,7 +366,7 @@ void DeviceGlib::lists(const TessLists& lists) {
     // When they do not fit, no others wait.
     batch.add(lists, look.style, [&] { paintFaces(look.kind, batch), batch.clear(); });
   };
-  if (!over || !drawOverLines(look.kind, add)) gather(look.kind, lists.vertexCount, add);
+  if (!over || look.kind.overLines || !drawOverLines(look.kind, add)) gather(look.kind, lists.vertexCount, add);
 }
 
 void DeviceGlib::settle() {
@@ -372,7 +376,7 @@ void DeviceGlib::settle() {
 }
 
 void DeviceGlib::flushFaces() {
-  const AtExit clear([this] { faces_.clear(); });
+  const AtExit clear([this] { faces_.clear(), linesOverFaces_.clear(); });
   for (const auto& [kind, faces] : faces_.inOrder()) paintFaces(kind, faces);
 }
 
@@ -381,12 +385,12 @@ void DeviceGlib::paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& fac
   if (kind.pass == d3d::Pass::InOrder && lineGroups_) {
     if (joinLines(kind, faces)) return;
     // Those beside the faces go on waiting for what may still lie behind them.
-    if (linesMeet(kind, faces)) {
+    if (linesMeet(kind, faces, lineGroups_)) {
       if (waitAmongLines(kind, faces)) return;
       flushLines(true);
     }
-  } else if (kind.overLines && lineGroups_ && linesMeet(kind, faces)) {
-    finishLayers(), flushLines(true);
+  } else if (kind.overLines && linesMeet(kind, faces, linesBeforeFaces())) {
+    finishLayers(), flushLines(true, std::exchange(linesBeforeFaces_, 0));
   }
   paintNow(kind, faces);
 }

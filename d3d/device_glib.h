@@ -108,7 +108,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // Paints the faces that were gathered.
   void flushFaces();
   // Paints the lines, which wait for the faces. Where `more` comes in this picture, it may lie behind them.
-  void flushLines(bool more);
+  void flushLines(bool more) { flushLines(more, lineGroups_); }
   // Marks in the stencil that something waits for.
   virtual uint8_t awaitedMarks() const;
   // How something is drawn in the state that the setters left. Lines may ask where faces leave them to be seen.
@@ -179,7 +179,13 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   bool joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces);
   // Has faces wait among the lines, in a draw of their own.
   bool waitAmongLines(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);
-  bool linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);  // those that wait
+  // Of the lines that wait, the first groups.
+  bool linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, size_t groups);
+  void flushLines(bool more, size_t groups);
+  // Faces through which lines show wait, too: between the groups that came before them and those that came later.
+  size_t linesBeforeFaces() const { return faces_.lieOverLines() ? linesBeforeFaces_ : 0; }
+  // Whether more such faces may lie over the later ones.
+  bool meetLaterLines(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
   d3d::DepthOfLines depthOfLines() const;
   float depthOfElement();  // about: whatever part of it is drawn
   // Lines wait for the faces, but what comes later in their plane lies over them. So it is where the plane lies along
@@ -274,10 +280,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   d3d::LinePlanner planner_;
   d3d::Pass pass_ = d3d::Pass::Solid;
   std::vector<LineGroup> lines_;
-  size_t lineGroups_ = 0;           // in use
-  std::vector<LineGroup> painted_;  // those that waited before, for the edges of glass
-  std::set<float> levels_;          // of lines that wait
-  d3d::FaceBatch glyphAreas_;       // of characters among glass that wait
+  size_t lineGroups_ = 0;                  // in use
+  std::vector<LineGroup> painted_;         // those that waited before, for the edges of glass
+  std::set<float> levels_;                 // of lines that wait
+  size_t linesBeforeFaces_ = 0;            // groups that waited before the first of the faces that wait
+  std::vector<gpu::Area> linesOverFaces_;  // that came later: where they lie
+  d3d::FaceBatch glyphAreas_;              // of characters among glass that wait
   d3d::FaceOrder glyphOrder_;
   std::vector<Vec3f> listed_;
   d3d::FaceBatch over_;  // faces on their way to the lines

@@ -68,11 +68,12 @@ bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {
 
 bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBatch&)> add) {
   if (kind.pass != d3d::Pass::Solid) return false;
+  if (faces_.lieOverLines()) flushFaces();
   constexpr size_t few = 3000;  // many take less time in a draw of their own
   const AtExit clear([this] { over_.clear(); });
   add(over_);
   if (over_.empty() || (over_.indices().size() <= few && joinLines(kind, over_))) return true;
-  if (!linesMeet(kind, over_)) return false;
+  if (!linesMeet(kind, over_, lineGroups_)) return false;
   finishDraws();
   kind.pass = d3d::Pass::InOrder;  // for others may come by turns with lines
   return paintFaces(kind, over_), true;
@@ -86,9 +87,10 @@ d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test, boo
   const auto waitsAlike = [&](const LineGroup& g) {
     return (g.test == d3d::LineTest::Hidden) == hidden && g.amongGlass == amongGlass;
   };
+  const size_t first = linesBeforeFaces();
   size_t last = lineGroups_;
-  while (last && !waitsAlike(lines_[last - 1])) --last;
-  const bool joins = last && lines_[last - 1].takes(kind, test);
+  while (last > first && !waitsAlike(lines_[last - 1])) --last;
+  const bool joins = last > first && lines_[last - 1].takes(kind, test);
   LineGroup& group = joins ? lines_[last - 1] : addGroup(kind, test);
   group.amongGlass = amongGlass;
   return group.strokes;
@@ -143,7 +145,9 @@ void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transfo
   const size_t before = strokes.count();
   strokes.lieAt(depthOfElement());
   plan(strokes);
-  if (strokes.count() > before) noteLines(points, transform);
+  if (strokes.count() == before) return;
+  noteLines(points, transform);
+  if (faces_.lieOverLines()) linesOverFaces_.push_back(strokes.place(projections_[projectionNow()].view, before));
 }
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
@@ -257,13 +261,24 @@ bool DeviceGlib::waitAmongLines(const d3d::DrawKind& kind, const d3d::FaceBatch&
 }
 
 // Those that ask the picture of faces wait for all that hide each other.
-bool DeviceGlib::linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
+bool DeviceGlib::linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, size_t groups) {
+  if (!groups) return false;
   const gpu::Area area = pixelsOf(kind, faces);
   const bool hides = kind.blend == gpu::Blend::Off && kind.depth.compare == gpu::Compare::GreaterEqual;
-  return std::ranges::any_of(std::span(lines_).first(lineGroups_), [&](LineGroup& group) {
+  return std::ranges::any_of(std::span(lines_).first(groups), [&](LineGroup& group) {
     const bool waits = hides && group.test != d3d::LineTest::ByDepth;
     return !waits && d3d::meet(group.place(viewOf(group.kind)), area);
   });
+}
+
+bool DeviceGlib::meetLaterLines(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
+  constexpr size_t many = 1000;
+  if (linesOverFaces_.empty()) return false;
+  if (linesOverFaces_.size() > many || vertices > d3d::FaceBatch::mostVertices) return true;
+  const AtExit clear([this] { over_.clear(); });
+  add(over_);
+  const gpu::Area area = pixelsOf(kind, over_);
+  return std::ranges::any_of(linesOverFaces_, [&](const gpu::Area& lines) { return d3d::meet(lines, area); });
 }
 
 // Groups that are looked at from one: drawings with thousands of clips have as many.
@@ -287,17 +302,20 @@ void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
   }
 }
 
-void DeviceGlib::flushLines(bool more) {
-  const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
+void DeviceGlib::flushLines(bool more, size_t count) {
+  const std::span<LineGroup> groups = std::span(lines_).first(count);
+  const size_t left = std::exchange(lineGroups_, 0) - count;
   // Lines that ask do not test their depth: those of the nearest layer come last.
   if (std::ranges::none_of(groups, [](const LineGroup& g) { return g.test == d3d::LineTest::ByDepth; }))
     std::ranges::stable_sort(groups, {}, [this](const LineGroup& g) { return viewOf(g.kind).depth[2]; });
   const AtExit clear([&] {
     for (LineGroup& group : groups) group.clear();
+    if (left) std::rotate(lines_.begin(), lines_.begin() + ptrdiff_t(count), lines_.begin() + ptrdiff_t(count + left));
+    lineGroups_ = left;
   });
   paintGlyphs(groups);
   joinGroups(groups);
-  levels_.clear();
+  if (!left) levels_.clear();
   // All ask the picture without lines.
   const bool asks = frame_ && anyAsks(groups);
   const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;

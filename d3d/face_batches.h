@@ -23,6 +23,8 @@ class FaceBatches {
   bool empty() const { return !used_; }
   std::span<Batch> inOrder() { return std::span(batches_).first(used_); }
   size_t triangles() const;
+  // Whether those wait through which lines show that came before.
+  bool lieOverLines() const { return used_ && batches_[0].kind.overLines; }
   void clear();
   // How those are seen that come when none wait: see FaceOrder.
   void begin(const View& view, const Mat3f& place, float pixel) { order_.begin(view, place, pixel); }

@@ -94,15 +94,27 @@ Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
   }
 }
 
-gpu::Area Strokes::place(const View& view) {
-  for (; measured_ < order_.size(); ++measured_) {
-    const Reach r = reachOf(order_[measured_], view);
-    around_.left = std::min(around_.left, r.left), around_.top = std::min(around_.top, r.top);
-    around_.right = std::max(around_.right, r.right), around_.bottom = std::max(around_.bottom, r.bottom);
-  }
+void Strokes::reach(Reach& all, size_t stroke, const View& view) const {
+  const Reach r = reachOf(order_[stroke], view);
+  all.left = std::min(all.left, r.left), all.top = std::min(all.top, r.top);
+  all.right = std::max(all.right, r.right), all.bottom = std::max(all.bottom, r.bottom);
+}
+
+static gpu::Area pixelsAround(const Reach& all) {
   const auto pixel = [](float at) { return int32_t(std::clamp(at, -1e8f, 1e8f)); };
-  const int32_t x = pixel(around_.left) - 1, y = pixel(around_.top) - 1;
-  return {x, y, pixel(around_.right) + 2 - x, pixel(around_.bottom) + 2 - y};
+  const int32_t x = pixel(all.left) - 1, y = pixel(all.top) - 1;
+  return {x, y, pixel(all.right) + 2 - x, pixel(all.bottom) + 2 - y};
+}
+
+gpu::Area Strokes::place(const View& view) {
+  for (; measured_ < order_.size(); ++measured_) reach(around_, measured_, view);
+  return pixelsAround(around_);
+}
+
+gpu::Area Strokes::place(const View& view, size_t first) const {
+  Reach all = nowhere;
+  for (; first < order_.size(); ++first) reach(all, first, view);
+  return pixelsAround(all);
 }
 
 void Strokes::append(const Strokes& later) {

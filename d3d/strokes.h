@@ -109,6 +109,8 @@ class Strokes {
 
   // The pixels around all. `view` is that of the faces.
   gpu::Area place(const View& view);
+  // Around those from one on.
+  gpu::Area place(const View& view, size_t first) const;
   // What came later, in the same view.
   void append(const Strokes& later);
   // Whether lines have several colours, which tell what of them comes first.
@@ -197,6 +199,7 @@ class Strokes {
   // About how many pixels a face or a piece of a wide line covers; others cover few.
   uint64_t coverOf(uint32_t stroke, const View& view) const;
   Reach reachOf(uint32_t stroke, const View& view) const;
+  void reach(Reach& all, size_t stroke, const View& view) const;  // grows it
   // Its depths as seen from a plane with the slope of a character: so those of one string do not hide each other.
   Reach reachOver(const Mask& slope, uint32_t stroke, const View& view) const;
 

@@ -74,17 +74,9 @@ static const Scene outlinedGlass{"outlined glass", {.levels = 8, .others = 1e-4}
                                    s.show(v);
                                  }};
 
-// Seen from above, with depths.
-static RDView* plan(Stage& s) {
-  RDView* const v = s.flat();
-  const double p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10}, r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
-  rd_defineFrustum(v, p, q, r, top, 1);
-  return v;
-}
-
 // Where the middle of a wide line is covered, it still shows beside what covers it: also where it turns.
 static const Scene coveredBends{"bends of half clear lines below others", {.levels = 6, .others = 2e-5}, [](Stage& s) {
-                                  RDView* const v = plan(s);
+                                  RDView* const v = s.flat(true);
                                   const RDMatSymb* const wide = rd_defineMatSymb(0x80A04000, 0, 20, 0);
                                   const RDMatSymb* const over = rd_defineMatSymb(0x604000A0, 0, 12, 0);
                                   for (int i = 0; i < 5; ++i) {
@@ -107,7 +99,7 @@ static void paintInOnePlane(Stage& s, void (*display)(RDView*)) {
   rd_defineTexture(lines, "hatch", 32, 32, 1, 5, hatch.data());
   const double finely[] = {1 / 40., 0, 0, 0, 1 / 40., 0};
   rd_setFillTexture(filling, lines, finely);
-  RDView* const v = plan(s);
+  RDView* const v = s.flat(true);
   display(v);
   const auto pane = [&](const RDMatSymb* symbology, double x, double y) {
     s.shape(v, symbology, {x, y, 0, x + 300, y, 0, x + 300, y + 200, 0, x, y + 200, 0});

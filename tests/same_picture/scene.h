@@ -25,7 +25,7 @@ class Stage {
 
   Stage();
   // A view of the window whose units are pixels, y up; or of a space of 100 units around the origin.
-  RDView* flat();
+  RDView* flat(bool hasDepths = false);
   RDView* solid(bool perspective = true, uint32_t smoothFlags = 0);
   // The same with light that casts shadows, from one or two lamps.
   RDView* shadowed(int lights);

@@ -21,10 +21,10 @@ static RDView* viewOf(HWND window) {
   return view;
 }
 
-RDView* Stage::flat() {
+RDView* Stage::flat(bool hasDepths) {
   RDView* const view = viewOf(window);
   const double p0[] = {0, 0, -10}, p1[] = {width, 0, -10}, p2[] = {0, height, -10}, p3[] = {0, 0, 10};
-  rd_defineFrustum2d(view, p0, p1, p2, p3);
+  hasDepths ? rd_defineFrustum(view, p0, p1, p2, p3, 1) : rd_defineFrustum2d(view, p0, p1, p2, p3);
   rd_viewWireframe(view, 0, 0);
   return view;
 }

@@ -35,15 +35,6 @@ void write(Stage& s, RDView* view, const RDMatSymb* symbology, std::u16string_vi
   s.end(view, e);
 }
 
-// Seen from above, where some things lie lower.
-RDView* deepPlan(Stage& s) {
-  RDView* const v = s.flat();
-  const double p[] = {0, 0, -10}, q[] = {Stage::width, 0, -10}, r[] = {0, Stage::height, -10}, top[] = {0, 0, 10};
-  rd_defineFrustum(v, p, q, r, top, 1);
-  rd_viewWireframe(v, 0, 0);
-  return v;
-}
-
 const Scene sizes{"text", {.levels = 2, .beside = false}, [](Stage& s) {
                     defineLetters();
                     RDView* const v = s.flat();
@@ -104,20 +95,30 @@ const Scene tilted{"tilted text before what lies behind", {.levels = 4, .beside 
                      s.show(v);
                    }};
 
-// Letters lie over others that came before in their plane, also where they begin beside the window.
+// Letters lie over others and icons that came before in their plane, also where they begin beside the window.
 const Scene inPlane{"text over what came before in its plane", {.levels = 4, .beside = false}, [](Stage& s) {
                       defineLetters();
-                      RDView* const v = deepPlan(s);
+                      RDView* const v = s.flat(true);
+                      constexpr int size = 120;
+                      const std::vector<uint32_t> texels(size * size, 0xC02080E0);
+                      rd_defineIcon(1, "half transparent", size, size, 1, 0, texels.data());
                       s.shape(v, s.grey, {50, 30, -5, 600, 30, -5, 600, 100, -5, 50, 100, -5});
                       write(s, v, s.red, u"OLA", {10, 60, 0}, {150, 0, 0}, {0, 200, 0});
                       write(s, v, s.blue, u"A", {-80, -20, 0}, {150, 0, 0}, {0, 200, 0});
+                      for (const double x : {400.0, 480.0}) {
+                        const double at[] = {x, 300, 0};
+                        RDElement* const icon = s.begin(s.grey);
+                        rd_addIcon(icon, 1, 0, at, nullptr);
+                        s.end(v, icon);
+                        write(s, v, s.blue, u"AL", {x - 50, 250, 0}, {80, 0, 0}, {0, 100, 0});
+                      }
                       s.show(v);
                     }};
 
 // Glass and half transparent letters in one plane lie over each other as they came.
 const Scene amongGlass{"text among glass in its plane", {.levels = 6, .others = 5e-4}, [](Stage& s) {
                          defineLetters();
-                         RDView* const v = deepPlan(s);
+                         RDView* const v = s.flat(true);
                          const RDMatSymb* const clear = rd_defineMatSymb(0x802020C0, 0, 1, 0);
                          write(s, v, clear, u"OLA", {40, 60, 0}, {150, 0, 0}, {0, 200, 0});
                          s.shape(v, s.greenGlass, {100, 100, 0, 400, 100, 0, 400, 220, 0, 100, 220, 0});
