@@ -329,17 +329,20 @@ Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context) {
 }
 
 bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
+  constexpr size_t crowd = 2000;  // of lines alone, where nobody sees whose soft side lies over whose
   const AtExit end([&] { context.preparedEntry = nullptr; });
   float near = HUGE_VALF, far = -near;
-  bool hasAreas = false;
+  bool hasAreas = false, isFlat = true;
+  size_t count = 0;
   for (EntryGroup* group = list.head ? list.groupOf(*list.head) : nullptr; group; group = list.groupAfter(*group)) {
     list.measure(*group);
     const Extent::Reach depths = depthsOf(*group, context);
     near = std::min(near, depths.low), far = std::max(far, depths.high), hasAreas |= group->hasAreas;
-    const bool isFlat = std::isfinite(near) && far - near <= 4e-6f * std::abs(near);
+    isFlat = std::isfinite(near) && far - near <= 4e-6f * std::abs(near);
     if (hasAreas && !isFlat) return true;
+    count += size_t(group->count);
   }
-  return false;
+  return !isFlat && count < crowd;
 }
 
 bool liesBetweenPixels(const EntryGroup& group, RDDrawContext& context) {

@@ -41,7 +41,7 @@ void seeWholeRange(const RangeRecord& range, RDDrawContext& context);
 
 // How far away from the eye a group reaches at least, and at most.
 Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context);
-// Whether lines may come before areas that lie behind them.
+// Whether lines may come before something that lies behind them, and it can be seen.
 bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context);
 // Groups of entries. Of the first 64 in a group each has a bit, which is 0 only when the functions above find that
 // nothing of it can be seen; it is all 0 when that holds for the whole group.

@@ -44,6 +44,15 @@ TEST(SoftSides, LieOverWhatComesLater) {
     }
 }
 
+TEST(SoftSides, LieOverOtherLinesBehind) {
+  for (int display = 0; display < 3; ++display) {
+    Drawing fromAfar(display), fromNear(display);
+    fromAfar.line(red, 7, 2), fromAfar.line(green, 3, 9);
+    fromNear.line(green, 3, 9), fromNear.line(red, 7, 2);
+    EXPECT_TRUE(samePicture(fromNear.whole(), fromAfar.whole())) << display;
+  }
+}
+
 // What comes later in the plane of a line still covers it.
 TEST(SoftSides, KeepTheirOrderInAPlane) {
   for (int display = 0; display < 3; ++display) {
