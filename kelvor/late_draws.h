@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <map>
 #include <memory>
+#include <memory_resource>
 #include <span>
 #include <vector>
 
@@ -23,6 +24,10 @@ class LateDraws {
     float depth = 0;
     std::span<const float> planes;
   };
+
+  LateDraws() = default;
+  // `memory`: keeps what one picture gives back for the next one.
+  explicit LateDraws(std::pmr::memory_resource& memory) : planes_(&memory) {}
 
   bool empty() const { return items_.empty(); }
   // Whether one lies there, too.
@@ -60,7 +65,7 @@ class LateDraws {
     ClipAreas::Area area;
   };
   // The planes, and the nearest that something lies there: in a plane all keep their order, whatever their depths.
-  using Planes = std::map<float, float>;
+  using Planes = std::pmr::map<float, float>;
   Planes::const_iterator find(float depth) const;
   void endRun();
   void sort();
