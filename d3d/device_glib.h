@@ -156,6 +156,11 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
     bool empty() const { return strokes.empty() && faces.empty(); }
     bool hasFaces() const { return strokes.hasFaces() || !faces.empty(); }
     void clear() { strokes.clear(), faces = {}; }
+    // What is tested by depth in the scene is there before lines ask for the picture's depths.
+    static bool isInScene(const d3d::DrawKind& k, d3d::LineTest t) {
+      return k.pass == d3d::Pass::Solid && t == d3d::LineTest::ByDepth;
+    }
+    bool isInScene() const { return isInScene(kind, test); }
     // Whether strokes that look like this may follow.
     bool takes(const d3d::DrawKind& k, d3d::LineTest t) const { return faces.empty() && kind == k && test == t; }
     gpu::Area place(const d3d::View& view) { return faces.empty() ? strokes.place(view) : pixelsOfFaces; }
@@ -182,6 +187,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // Of the lines that wait, the first groups.
   bool linesMeet(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, size_t groups);
   void flushLines(bool more, size_t groups);
+  static size_t bringSceneForward(std::span<LineGroup> groups);  // how many are in the scene
+  void paintWaiting(std::span<LineGroup> groups, bool more);
   // Faces through which lines show wait, too: between the groups that came before them and those that came later.
   size_t linesBeforeFaces() const { return faces_.lieOverLines() ? linesBeforeFaces_ : 0; }
   // Whether more such faces may lie over the later ones.

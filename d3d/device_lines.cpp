@@ -47,9 +47,8 @@ std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transfor
 }
 
 void DeviceGlib::noteLines(const PointArray& points, bool transform) {
-  // Edges wait for all faces, drawings keep their order anyway, and shadows need the merge.
-  const RDRenderState& state = *context_->renderState;
-  if (state.linesWait() || state.phongDisplay) return;
+  // Drawings keep their order anyway, and shadows need the merge.
+  if (context_->renderState->phongDisplay) return;
   points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
     const auto at = [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; };
@@ -73,19 +72,20 @@ bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBat
   const AtExit clear([this] { over_.clear(); });
   add(over_);
   if (over_.empty() || (over_.indices().size() <= few && joinLines(kind, over_))) return true;
-  if (!linesMeet(kind, over_, lineGroups_)) return false;
-  finishDraws();
+  const size_t inScene = bringSceneForward(std::span(lines_).first(lineGroups_));
+  if (!linesMeet(kind, over_, inScene)) return false;
+  finishFaces(), flushLines(true, inScene), levels_.clear();
   kind.pass = d3d::Pass::InOrder;  // for others may come by turns with lines
-  return paintFaces(kind, over_), true;
+  return paintNow(kind, over_), true;
 }
 
 d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test, bool amongGlass) {
   kind.lights = {};  // none falls on them, and their place changes from frame to frame
   kind.overLines = false;
   // Hidden lines are painted before the others, characters among glass before both: each keeps an order of its own.
-  const bool hidden = test == d3d::LineTest::Hidden;
+  const bool hidden = test == d3d::LineTest::Hidden, inScene = LineGroup::isInScene(kind, test);
   const auto waitsAlike = [&](const LineGroup& g) {
-    return (g.test == d3d::LineTest::Hidden) == hidden && g.amongGlass == amongGlass;
+    return (g.test == d3d::LineTest::Hidden) == hidden && g.amongGlass == amongGlass && g.isInScene() == inScene;
   };
   const size_t first = linesBeforeFaces();
   size_t last = lineGroups_;
@@ -146,7 +146,7 @@ void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transfo
   strokes.lieAt(depthOfElement());
   plan(strokes);
   if (strokes.count() == before) return;
-  noteLines(points, transform);
+  if (test == d3d::LineTest::ByDepth) noteLines(points, transform);
   if (faces_.lieOverLines()) linesOverFaces_.push_back(strokes.place(projections_[projectionNow()].view, before));
 }
 
@@ -238,7 +238,9 @@ bool DeviceGlib::anyAsks(std::span<const LineGroup> groups) {
 
 // A draw for each change between faces and lines would take long.
 bool DeviceGlib::joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces) {
-  if (faces.lit() || kindOfFaces.texture.texture || anyAsks(std::span(lines_).first(lineGroups_))) return false;
+  const bool inScene = LineGroup::isInScene(kindOfFaces, d3d::LineTest::ByDepth);
+  if (faces.lit() || kindOfFaces.texture.texture) return false;
+  if (!inScene && anyAsks(std::span(lines_).first(lineGroups_))) return false;
   const bool opaque = kindOfFaces.blend == gpu::Blend::Off;
   if (!opaque && kindOfFaces.blend != gpu::Blend::Over) return false;
   d3d::DrawKind kind = kindOfFaces;
@@ -302,20 +304,31 @@ void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
   }
 }
 
+size_t DeviceGlib::bringSceneForward(std::span<LineGroup> groups) {
+  return groups.size() - std::ranges::stable_partition(groups, [](const LineGroup& g) { return g.isInScene(); }).size();
+}
+
 void DeviceGlib::flushLines(bool more, size_t count) {
   const std::span<LineGroup> groups = std::span(lines_).first(count);
   const size_t left = std::exchange(lineGroups_, 0) - count;
-  // Lines that ask do not test their depth: those of the nearest layer come last.
-  if (std::ranges::none_of(groups, [](const LineGroup& g) { return g.test == d3d::LineTest::ByDepth; }))
-    std::ranges::stable_sort(groups, {}, [this](const LineGroup& g) { return viewOf(g.kind).depth[2]; });
   const AtExit clear([&] {
     for (LineGroup& group : groups) group.clear();
     if (left) std::rotate(lines_.begin(), lines_.begin() + ptrdiff_t(count), lines_.begin() + ptrdiff_t(count + left));
     lineGroups_ = left;
   });
   paintGlyphs(groups);
-  joinGroups(groups);
   if (!left) levels_.clear();
+  const size_t inScene = bringSceneForward(groups);
+  paintWaiting(groups.first(inScene), more || inScene < count);
+  paintWaiting(groups.subspan(inScene), more);
+}
+
+void DeviceGlib::paintWaiting(std::span<LineGroup> groups, bool more) {
+  if (groups.empty()) return;
+  // Lines that ask do not test their depth: those of the nearest layer come last.
+  if (std::ranges::none_of(groups, [](const LineGroup& g) { return g.test == d3d::LineTest::ByDepth; }))
+    std::ranges::stable_sort(groups, {}, [this](const LineGroup& g) { return viewOf(g.kind).depth[2]; });
+  joinGroups(groups);
   // All ask the picture without lines.
   const bool asks = frame_ && anyAsks(groups);
   const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;

@@ -36,7 +36,8 @@ static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  rd_viewRasterHLine(v, 0, edges);
                                  show(s, v);
                                }};
-// Equal boxes stand in a row: the nearest one hides the lines of the others, whichever comes first and however they run.
+// Equal boxes stand in a row: the nearest one hides the lines of the others, whichever comes first and however they
+// run.
 static const Scene elevation{"an elevation", {.levels = 8, .others = 2e-5}, [](Stage& s) {
                                RDView* const v = s.solid(false);
                                const double eye[] = {0, -200, 20}, ahead[] = {0, 1, 0}, up[] = {0.3, 0, 1};
@@ -103,3 +104,26 @@ static void fromAbove(Stage& s, bool plan) {
 }
 static const Scene above{"edges from above", few, [](Stage& s) { fromAbove(s, false); }};
 static const Scene plan{"edges in a plan", few, [](Stage& s) { fromAbove(s, true); }};
+// Points are tested like faces: lines lie over those in their plane and behind, and go on hidden behind nearer ones.
+static const Scene among{
+    "points among edges", {.levels = 4, .beside = false}, [](Stage& s) {
+      RDView* const v = s.solid(false);
+      const double p0[] = {0, 0, -10}, p1[] = {320, 0, -10}, p2[] = {0, 240, -10}, p3[] = {0, 0, 10};
+      rd_defineFrustum(v, p0, p1, p2, p3, 1);
+      rd_viewSmooth(v, 0, edges);
+      for (int i = 0; i < 24; ++i) {
+        const double x = 20 + i % 8 * 40, y = 40 + i / 8 * 80, z = i % 3 * 5 - 5;
+        const int width = i % 4 < 2 ? 5 : 11;
+        const auto point = [&] {
+          RDElement* const e = s.begin(rd_defineMatSymb(0x2020FF, 0, width, 0));
+          const double at[] = {x, y, z};
+          rd_addPoints(e, 1, at, nullptr);
+          s.end(v, e);
+        };
+        if (i & 1) point();
+        s.line(v, rd_defineMatSymb(0x20C020, 0, width / 2 - 1, 0), {x - 6, y - 30, 0, x + 6, y + 30, 0});
+        if (!(i & 1)) point();
+        s.shape(v, s.grey, {x, y - 15, -5, x + 15, y - 15, -5, x + 15, y + 15, -5, x, y + 15, -5});
+      }
+      s.show(v);
+    }};
