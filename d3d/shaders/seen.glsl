@@ -2,7 +2,11 @@
 // are whole numbers. Declare `pictureSize` before this.
 layout(binding = 6) uniform sampler2D depths;
 
-float depthAt(ivec2 at) { return texelFetch(depths, at, 0).r; }
+// Surfaces that end before the ground fall as steeply there as on every back end.
+float depthAt(ivec2 at) {
+  const float emptyDepth = -257, scene = 0.25, depth = texelFetch(depths, at, 0).r;
+  return depth > 0 ? depth : emptyDepth * scene;
+}
 // The pixels of the view.
 ivec2 viewFirst() { return max(ivec2(view.viewport.xy), ivec2(0)); }
 ivec2 viewEnd() { return min(ivec2(view.viewport.xy + view.viewport.zw), pictureSize); }

@@ -127,3 +127,15 @@ static const Scene among{
       }
       s.show(v);
     }};
+// A line behind a face shows beside it as soon as its middle lies in the face's last pixel, towards the ground.
+static const Scene borders{
+    "lines at borders", {.levels = 4, .beside = false}, [](Stage& s) {
+      RDView* const v = s.flat();
+      rd_viewSmooth(v, 0, edges);
+      for (int i = 0; i < 20; ++i) {
+        const double x = 20 + i % 4 * 150, y = 40 + i / 4 * 80, top = y + 0.05 * i;
+        s.shape(v, s.grey, {x, y - 30, 0, x + 100, y - 30, 0, x + 100, y + 0.35, 0, x, y + 0.35, 0});
+        s.line(v, rd_defineMatSymb(0xC00000, 0, 1 + i % 3 * 2, 0), {x - 10, top, -5, x + 110, top, -5});
+      }
+      s.show(v);
+    }};
