@@ -124,11 +124,19 @@ std::shared_ptr<DrawnItems> Bands::newItems() try {
 
 void Bands::forgetDraws() {
   if (current_) current_->forgetDraws();
-  if (!late_.empty()) late_.items().forgetDraws();
+  if (!late_.empty()) late_.taking().forgetDraws();
+}
+
+// Those that ended just now have room left: pictures with thousands of labels end them as often.
+std::shared_ptr<DrawnItems> Bands::lateItems() {
+  if (current_->guests.empty()) return newItems();
+  const std::shared_ptr<DrawnItems>& last = current_->guests.back();
+  current_->work -= last->work;  // it counts when they end again
+  return last;
 }
 
 void Bands::letWaitLonger(LateDraws::Place place, const ClipAreas::Area& area) {
-  isLate_ = canWait() && (anyLate() || late_.goOn(newItems()));
+  isLate_ = canWait() && (anyLate() || late_.goOn(lateItems()));
   if (!isLate_) return endLate();
   late_.begin(place, area);
   waits_ = true;
@@ -141,18 +149,19 @@ void Bands::endLate() try {
   const Restore waits(waits_);
   std::swap(late_, ending_);
   const AtExit end([this] { ending_.clear(); });
-  ending_.inOrder(
-      [this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
-        if (area) marker_.mark(area);
-        if (current_->guests.empty() || current_->guests.back() != items)
-          current_->guests.push_back(items), current_->work += items->work;
-        current_->closeRun();
-        current_->runs.push_back({nullptr, from, to, items.get()});
-      });
+  for (const auto& items : ending_.items()) {
+    if (current_->guests.empty() || current_->guests.back() != items) current_->guests.push_back(items);
+    current_->work += items->work;
+  }
+  ending_.inOrder([this](const ClipAreas::Area& area, size_t from, size_t to, const DrawnItems& items) {
+    if (area) marker_.mark(area);
+    current_->closeRun();
+    current_->runs.push_back({nullptr, from, to, &items});
+  });
   wait();
 } catch (const std::bad_alloc&) { leftSomethingOut = true; }
 
-DrawnItems& Bands::taking() { return isLate_ ? late_.items() : *current_; }
+DrawnItems& Bands::taking() { return isLate_ ? late_.taking() : *current_; }
 
 bool Bands::isFull(size_t itemSize) {
   const DrawnItems& b = taking();

@@ -132,6 +132,7 @@ class Bands final : public Waiting {
   // Where the items of this draw go.
   DrawnItems& taking();
   std::shared_ptr<DrawnItems> newItems();
+  std::shared_ptr<DrawnItems> lateItems();
   bool isFull(size_t itemSize);
   void makeRoom();
   uint16_t number(Kept& draw);

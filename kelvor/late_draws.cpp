@@ -33,7 +33,7 @@ void LateDraws::begin(Place place, const ClipAreas::Area& area) {
     if (last.items == now && last.area == area && (last.depth == depth || runs_.size() >= crowd)) return;
   }
   endRun();
-  runs_.push_back({now, items().items.count, 0, depth, area});
+  runs_.push_back({now, taking().items.count, 0, depth, area});
 }
 
 bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {

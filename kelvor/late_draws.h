@@ -37,7 +37,8 @@ class LateDraws {
   // A draw begins in the area of a filled clip, or null. There have to be items for it.
   void begin(Place place, const ClipAreas::Area& area);
   // Where its items go.
-  DrawnItems& items() const { return *items_.back(); }
+  DrawnItems& taking() const { return *items_.back(); }
+  std::span<const std::shared_ptr<DrawnItems>> items() const { return items_; }
   // From now on they go there. False when there are so many that they have to be painted first.
   bool goOn(std::shared_ptr<DrawnItems> items);
   // Calls f(area, from, end, items) for those that follow each other in the order of painting, from the farthest to the
@@ -50,7 +51,7 @@ class LateDraws {
       size_t end = run->end;
       while (++run != runs_.end() && run->items == first->items && run->from == end && run->area == first->area)
         end = run->end;
-      f(first->area, first->from, end, items_[first->items]);
+      f(first->area, first->from, end, *items_[first->items]);
     }
   }
   void useTarget(const RasterTarget& target);
