@@ -135,10 +135,10 @@ std::shared_ptr<DrawnItems> Bands::lateItems() {
   return last;
 }
 
-void Bands::letWaitLonger(LateDraws::Place place, const ClipAreas::Area& area) {
+void Bands::letWaitLonger(LateDraws::Place place, const ClipRect& reach, const ClipAreas::Area& area) {
   isLate_ = canWait() && (anyLate() || late_.goOn(lateItems()));
   if (!isLate_) return endLate();
-  late_.begin(place, area);
+  late_.begin(place, reach, area);
   waits_ = true;
 }
 

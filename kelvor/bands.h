@@ -66,11 +66,12 @@ class Bands final : public Waiting {
   // This draw waits on one core as well.
   void letWait() { waits_ = canWait(); }
   // This draw is late: others come before it until endLate(), but for those that lie in its plane.
-  void letWaitLonger(LateDraws::Place place, const ClipAreas::Area& area);
+  void letWaitLonger(LateDraws::Place place, const ClipRect& reach, const ClipAreas::Area& area);
   // Those that come from now on lie over late ones.
   void endLate();
   bool anyLate() const { return !late_.empty(); }
   bool anyLateIn(std::span<const float> planes) const { return late_.hasIn(planes); }
+  bool anyLateIn(const ClipRect& area) const { return late_.hasIn(area); }
   // Late draws of a picture that is shown before its end, and goes on later.
   LateDraws pauseLate() const { return late_; }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }

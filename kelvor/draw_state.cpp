@@ -40,9 +40,12 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   if (!set_.isProjected) project();
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
-  const bool inScene = isInScene(), mayWait = inScene && context_->linesMayWait && !keepsTogether;
+  const bool amongLate = isInScene(), inScene = amongLate && !look_.alphaMode;
+  const bool mayWait = inScene && context_->linesMayWait && !keepsTogether;
   const auto isSeen = [&] { return area || !isBeside(); };  // characters reach beyond their vertices
-  if (!inScene && bands_.anyLate() && isSeen()) bands_.endLate();
+  const auto place = [&] { return area ? *area : reach(); };
+  // Pictures that show through come after what waits below them, and others leave the scene.
+  if (!inScene && bands_.anyLate() && isSeen() && (!amongLate || bands_.anyLateIn(place()))) bands_.endLate();
   bands_.begin();
 
   setPlace();
@@ -85,19 +88,18 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
                    featureWord_ & Ask::TextureCutout;
   if (inScene && kind & Soft) hasSoftSides = true;
   if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()) && isSeen())
-    if (const auto place = placeOfDraw(kind); kind || bands_.anyLateIn(place.planes))
-      bands_.letWaitLonger(place, areas_.now());
+    if (const auto depths = placeOfDraw(kind); kind || bands_.anyLateIn(depths.planes))
+      bands_.letWaitLonger(depths, place(), areas_.now());
   return true;
 }
 
-// Whether a draw lies in the scene, where depths decide what is seen of it, and nothing shows through.
+// Whether a draw lies in the scene, where depths decide what is seen of it, and is not made of glass.
 bool RDKelvor::isInScene() const {
   const RDDrawContext& c = *context_;
   const bool isSolid = keepsTogether || (depthWriteFlag && colourWrite_), isGlass = multiplyPass_ || equalDepthPass_,
              marks = stencilPass_.clear || stencilFail_.clear, isCounted = countFaces_ || plans_,
              inOrder = c.shadowPass || c.overlayLevel || (c.passKind != PassKind::None && c.passKind != PassKind::Soft);
-  return depthTest_ && isSolid && !isGlass && !look_.transparent && !look_.alphaMode && !marks && !isCounted &&
-         !inOrder;
+  return depthTest_ && isSolid && !isGlass && !look_.transparent && !marks && !isCounted && !inOrder;
 }
 
 // Whether nothing of the draw can be seen: then it changes nothing, as those that are never drawn.

@@ -19,7 +19,7 @@ void LateDraws::endRun() {
   if (!runs_.empty()) runs_.back().end = items_[runs_.back().items]->items.count;
 }
 
-void LateDraws::begin(Place place, const ClipAreas::Area& area) {
+void LateDraws::begin(Place place, const ClipRect& reach, const ClipAreas::Area& area) {
   float depth = std::isfinite(place.depth) ? place.depth : 0;
   for (const float plane : place.planes)
     if (const auto known = find(plane); known != planes_.end()) depth = std::max(depth, known->second);
@@ -29,11 +29,15 @@ void LateDraws::begin(Place place, const ClipAreas::Area& area) {
   }
   const size_t now = items_.size() - 1;
   if (!runs_.empty()) {
-    const Run& last = runs_.back();
-    if (last.items == now && last.area == area && (last.depth == depth || runs_.size() >= crowd)) return;
+    Run& last = runs_.back();
+    if (last.items == now && last.area == area && (last.depth == depth || runs_.size() >= crowd)) {
+      last.reach = {std::min(last.reach.left, reach.left), std::min(last.reach.top, reach.top),
+                    std::max(last.reach.right, reach.right), std::max(last.reach.bottom, reach.bottom)};
+      return;
+    }
   }
   endRun();
-  runs_.push_back({now, taking().items.count, 0, depth, area});
+  runs_.push_back({now, taking().items.count, 0, depth, reach, area});
 }
 
 bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {

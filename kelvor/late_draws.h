@@ -34,8 +34,16 @@ class LateDraws {
   bool hasIn(std::span<const float> planes) const {
     return std::ranges::any_of(planes, [this](float depth) { return find(depth) != planes_.end(); });
   }
+  // Whether one reaches into an area, as far as that is soon found out.
+  bool hasIn(const ClipRect& area) const {
+    constexpr size_t few = 200;
+    return runs_.size() > few || std::ranges::any_of(runs_, [&](const Run& run) {
+             const ClipRect both = intersection(run.reach, area);
+             return both.left < both.right && both.top < both.bottom;
+           });
+  }
   // A draw begins in the area of a filled clip, or null. There have to be items for it.
-  void begin(Place place, const ClipAreas::Area& area);
+  void begin(Place place, const ClipRect& reach, const ClipAreas::Area& area);
   // Where its items go.
   DrawnItems& taking() const { return *items_.back(); }
   std::span<const std::shared_ptr<DrawnItems>> items() const { return items_; }
@@ -63,6 +71,7 @@ class LateDraws {
   struct Run {
     size_t items, from, end;
     float depth;
+    ClipRect reach;
     ClipAreas::Area area;
   };
   // The planes, and the nearest that something lies there: in a plane all keep their order, whatever their depths.

@@ -115,6 +115,21 @@ const Scene inPlane{"text over what came before in its plane", {.levels = 4, .be
                       s.show(v);
                     }};
 
+const Scene besideIcon{
+    "text before text behind it and an icon beside both", {.levels = 4, .beside = false}, [](Stage& s) {
+      defineLetters();
+      RDView* const v = s.flat(true);
+      const std::vector<uint32_t> texels(32 * 32, 0xC02080E0);
+      rd_defineIcon(1, "half transparent", 32, 32, 1, 0, texels.data());
+      write(s, v, s.blue, u"OLALLA", {40, 200, 5}, {70, 9, 0}, {-8, 90, 0});
+      RDElement* const e = s.begin(s.blue);
+      const double corner[] = {560, 20, 0};
+      rd_addIcon(e, 1, 0, corner, nullptr);
+      s.end(v, e);
+      write(s, v, s.red, u"ALLOLA", {55, 190, -5}, {75, -6, 0}, {9, 110, 0});
+      s.show(v);
+    }};
+
 // Glass and half transparent letters in one plane lie over each other as they came.
 const Scene amongGlass{"text among glass in its plane", {.levels = 6, .others = 5e-4}, [](Stage& s) {
                          defineLetters();
