@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <memory_resource>
 #include <utility>
 #include <vector>
 
@@ -146,8 +145,7 @@ class Bands final : public Waiting {
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
   bool isLate_ = false;  // this draw
-  std::pmr::unsynchronized_pool_resource lateMemory_;
-  LateDraws late_{lateMemory_}, ending_{lateMemory_};
+  LateDraws late_, ending_;
   AreaMarker& marker_;
   std::vector<std::shared_ptr<DrawnItems>> spare_;  // for late draws
   Kept clearing_;

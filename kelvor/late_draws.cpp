@@ -9,12 +9,6 @@
 
 namespace kelvor {
 
-LateDraws::Planes::const_iterator LateDraws::find(float depth) const {
-  constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
-  const auto at = planes_.lower_bound(depth - same);
-  return at != planes_.end() && at->first <= depth + same ? at : planes_.end();
-}
-
 void LateDraws::endRun() {
   if (!runs_.empty()) runs_.back().end = items_[runs_.back().items]->items.count;
 }
@@ -22,11 +16,8 @@ void LateDraws::endRun() {
 void LateDraws::begin(Place place, const ClipRect& reach, const ClipAreas::Area& area) {
   float depth = std::isfinite(place.depth) ? place.depth : 0;
   for (const float plane : place.planes)
-    if (const auto known = find(plane); known != planes_.end()) depth = std::max(depth, known->second);
-  for (const float plane : place.planes) {
-    const auto known = find(plane);
-    planes_[known == planes_.end() ? plane : known->first] = depth;
-  }
+    if (const float* const known = planes_.find(plane)) depth = std::max(depth, *known);
+  for (const float plane : place.planes) planes_.note(plane, depth);
   const size_t now = items_.size() - 1;
   if (!runs_.empty()) {
     Run& last = runs_.back();

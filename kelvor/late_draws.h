@@ -4,13 +4,12 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <map>
 #include <memory>
-#include <memory_resource>
 #include <span>
 #include <vector>
 
 #include "kelvor/clip_faces.h"
+#include "kelvor/late_planes.h"
 
 namespace kelvor {
 
@@ -25,14 +24,10 @@ class LateDraws {
     std::span<const float> planes;
   };
 
-  LateDraws() = default;
-  // `memory`: keeps what one picture gives back for the next one.
-  explicit LateDraws(std::pmr::memory_resource& memory) : planes_(&memory) {}
-
   bool empty() const { return items_.empty(); }
   // Whether one lies there, too.
   bool hasIn(std::span<const float> planes) const {
-    return std::ranges::any_of(planes, [this](float depth) { return find(depth) != planes_.end(); });
+    return std::ranges::any_of(planes, [this](float depth) { return planes_.find(depth) != nullptr; });
   }
   // Whether one reaches into an area, as far as that is soon found out.
   bool hasIn(const ClipRect& area) const {
@@ -74,9 +69,6 @@ class LateDraws {
     ClipRect reach;
     ClipAreas::Area area;
   };
-  // The planes, and the nearest that something lies there: in a plane all keep their order, whatever their depths.
-  using Planes = std::pmr::map<float, float>;
-  Planes::const_iterator find(float depth) const;
   void endRun();
   void sort();
 
@@ -85,7 +77,7 @@ class LateDraws {
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;
-  Planes planes_;
+  LatePlanes planes_;  // the nearest that something lies there: in a plane all keep their order, whatever their depths
 };
 
 }  // namespace kelvor
