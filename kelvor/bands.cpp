@@ -83,6 +83,9 @@ void Bands::handOver() {
     current_->paintAll(current_->work >= worthSharing);
     return reset(*current_);
   }
+  // Late draws do not go on where the others read.
+  const bool sharesItems = anyLate() && !current_->guests.empty() && current_->guests.back().get() == &late_.taking();
+  if (sharesItems && !late_.goOn(newItems())) endLate();
   crew.finish();
   reset(*other_);
   current_->close(*rows_);
@@ -149,15 +152,14 @@ void Bands::endLate() try {
   const Restore waits(waits_);
   std::swap(late_, ending_);
   const AtExit end([this] { ending_.clear(); });
-  for (const auto& items : ending_.items()) {
-    if (current_->guests.empty() || current_->guests.back() != items) current_->guests.push_back(items);
-    current_->work += items->work;
-  }
-  ending_.inOrder([this](const ClipAreas::Area& area, size_t from, size_t to, const DrawnItems& items) {
-    if (area) marker_.mark(area);
-    current_->closeRun();
-    current_->runs.push_back({nullptr, from, to, &items});
-  });
+  for (const auto& items : ending_.items()) current_->work += items->work;
+  ending_.inOrder(
+      [this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
+        if (area) marker_.mark(area);  // which may fill the batch
+        if (current_->guests.empty() || current_->guests.back() != items) current_->guests.push_back(items);
+        current_->closeRun();
+        current_->runs.push_back({nullptr, from, to, items.get()});
+      });
   wait();
 } catch (const std::bad_alloc&) { leftSomethingOut = true; }
 

@@ -54,7 +54,7 @@ class LateDraws {
       size_t end = run->end;
       while (++run != runs_.end() && run->items == first->items && run->from == end && run->area == first->area)
         end = run->end;
-      f(first->area, first->from, end, *items_[first->items]);
+      f(first->area, first->from, end, items_[first->items]);
     }
   }
   void useTarget(const RasterTarget& target);
