@@ -27,8 +27,7 @@ bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area) {
     if (on.left == on.right || on.left >= clip.right || on.right <= clip.left || on.top >= clip.bottom ||
         on.bottom <= clip.top)
       continue;
-    area = {std::min(area.left, on.left), std::min(area.top, on.top), std::max(area.right, on.right),
-            std::max(area.bottom, on.bottom)};
+    area = around(area, on);
     if (!mask) mask = known.make(g, box);
     if (mask) {
       const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);

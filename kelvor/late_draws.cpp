@@ -22,8 +22,7 @@ void LateDraws::begin(Place place, const ClipRect& reach, const ClipAreas::Area&
   if (!runs_.empty()) {
     Run& last = runs_.back();
     if (last.items == now && last.area == area && (last.depth == depth || runs_.size() >= crowd)) {
-      last.reach = {std::min(last.reach.left, reach.left), std::min(last.reach.top, reach.top),
-                    std::max(last.reach.right, reach.right), std::max(last.reach.bottom, reach.bottom)};
+      last.reach = around(last.reach, reach);
       return;
     }
   }

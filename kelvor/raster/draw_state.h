@@ -42,6 +42,9 @@ inline ClipRect intersection(const ClipRect& a, const ClipRect& b) {
   const int left = std::max(a.left, b.left), top = std::max(a.top, b.top);
   return {left, top, std::max(std::min(a.right, b.right), left), std::max(std::min(a.bottom, b.bottom), top)};
 }
+inline ClipRect around(const ClipRect& a, const ClipRect& b) {
+  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
+}
 inline ClipRect areaOf(const RasterTarget& t) { return {t.left, t.top, t.right(), t.bottom()}; }
 struct Rgba {
   float r = 0, g = 0, b = 0, a = 0;
