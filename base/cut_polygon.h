@@ -12,10 +12,9 @@ inline Vec3f mix(const Vec3f& a, const Vec3f& b, double t) {
 }
 
 // The part where side(corner) is not negative. Corners are mixed by mix(a, b, t). An edge gives the same point from
-// both its ends, so that no gap opens between neighbours.
+// both its ends, so that no gap opens between neighbours. They are added to `out`.
 template <class Polygon, class Side>
-Polygon cutPolygon(const Polygon& polygon, Side side) {
-  Polygon out;
+void cutPolygon(const Polygon& polygon, Side side, Polygon& out) {
   const size_t n = polygon.size();
   for (size_t i = 0; i < n; ++i) {
     const auto *p = &polygon[i], *q = &polygon[i + 1 < n ? i + 1 : 0];
@@ -25,5 +24,11 @@ Polygon cutPolygon(const Polygon& polygon, Side side) {
     if (dp < 0) std::swap(p, q), std::swap(dp, dq);
     out.push_back(mix(*p, *q, dp / (dp - dq)));
   }
+}
+
+template <class Polygon, class Side>
+Polygon cutPolygon(const Polygon& polygon, Side side) {
+  Polygon out;
+  cutPolygon(polygon, side, out);
   return out;
 }

@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/make_room.h"
 #include "base/restore.h"
 #include "draw/projection.h"
 #include "fx/pixel_face.h"
@@ -152,7 +153,7 @@ void FillOrder::addNarrow(std::vector<Covered>& covered, const SeenBoxes& known)
 
 // Hundreds of faces that reach through each other take too long to cut out: their outline follows the cells.
 FillOrder::SeenBoxes FillOrder::seenInTangles(std::span<const Covered> covered, float few) {
-  constexpr float mostOfSource = 1 << 18, most = 1 << 21;
+  const float mostOfSource = worth(1 << 18), most = worth(1 << 21);
   std::vector<float> work(sources_.size());
   std::vector<bool> isTangled(sources_.size());
   float all = 0;
@@ -198,7 +199,7 @@ void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
   behind.erase(std::ranges::unique(behind).begin(), behind.end());
   std::vector<Covered> panes;
   for (const uint32_t i : behind) panes.push_back({i, common(boxOf(fills_[i].face), own), {}});
-  constexpr float most = 1 << 20;  // where hundreds of panes reach through each other nobody misses what is behind
+  const float most = worth(1 << 20);  // where hundreds of panes reach through each other nobody misses what is behind
   float work = 0;
   if (!findBefore(panes)) return;
   for (const Covered& pane : panes) work += pane.work();
@@ -259,6 +260,11 @@ std::vector<CoveredPicture> FillOrder::seenPicture() {
   return {{source.picture, source.clipSet, {}, page_.size, {}}};
 }
 
+float FillOrder::worth(float work) const {
+  constexpr float large = 1 << 18;
+  return work * std::clamp(areaOf(page_.box()) / large, 1 / 16.0f, 1.0f);
+}
+
 // As many as there are crossings of those before it, about.
 float FillOrder::Covered::work() const { return float(before.size()) * (1 + overlap / std::max(areaOf(box), 1.0f)); }
 
@@ -278,26 +284,35 @@ FillOrder::SeenBoxes FillOrder::seenInCells(const std::vector<bool>& ofSources) 
     const std::span<const Cell> solids = page_.cellsOf(tile, fills_);
     const float ground = std::ranges::min(solids, {}, &Cell::depth).depth;
     std::erase_if(found, [&](uint32_t i) { return page_.nearestIn(tile, fills_[i].face) < ground; });
+    cells.assign(solids.begin(), solids.end());
     for (auto first = found.begin(), end = first; first != found.end(); first = end) {
       const uint32_t source = sourceOf(*first);
-      cells.assign(solids.begin(), solids.end());
-      for (end = first; end != found.end() && sourceOf(*end) == source; ++end)
+      PageBox own;
+      for (end = first; end != found.end() && sourceOf(*end) == source; ++end) {
+        const PageBox box = boxOf(fills_[*end].face);
+        own.add(box.low), own.add(box.high);
         if (fills_[*end].isGlass()) page_.paint(tile, fills_, *end, cells);
+      }
+      const Rect reached = page_.cellsIn(tile, own);
+      const Rect inside = intersection(reached, {0, 0, PageCells::side, PageCells::side});
       const auto isSeen = [&](int32_t x, int32_t y) {
         const uint32_t nearest = cells[PageCells::cellAt(x, y)].nearest;
         return nearest != none && sourceOf(nearest) == source;
       };
       const Vec2f half{page_.size / 2, page_.size / 2}, last = page_.box().high;
       const auto toRim = [&](float at, float most) { return at + 1.1f * half.x > most ? std::max(at, most) : at; };
-      for (int32_t y = 0; y < PageCells::side; ++y)
-        for (int32_t x = 0, from; x < PageCells::side; ++x) {
-          for (from = x; x < PageCells::side && isSeen(x, y);) ++x;
+      for (int32_t y = inside.y; y < inside.y + inside.h; ++y)
+        for (int32_t x = inside.x, from; x < inside.x + inside.w; ++x) {
+          for (from = x; x < inside.x + inside.w && isSeen(x, y);) ++x;
           if (from == x) continue;
           // The border of the page may lie in the middle of a cell.
           const Vec2f high = page_.at(tile.x + x - 1, tile.y + y) + half;
           seen[source].push_back(
               {page_.at(tile.x + from, tile.y + y) - half, {toRim(high.x, last.x), toRim(high.y, last.y)}});
         }
+      // The next source finds the solids again.
+      for (int32_t y = reached.y; y < reached.y + reached.h; ++y)
+        std::copy_n(&solids[PageCells::cellAt(reached.x, y)], reached.w, &cells[PageCells::cellAt(reached.x, y)]);
     }
   }
   return seen;
@@ -485,8 +500,8 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
     forParts(behind.box.low, behind.box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(behind); });
   }
   const auto sourceOf = [&](const Behind& behind) { return fills_[covered[behind.which].fill].source; };
-  size_t left = size_t(1) << 22, compared = 0;
-  constexpr size_t mostCompared = size_t(1) << 27;
+  size_t left = size_t(worth(1 << 22)), compared = 0;
+  const size_t mostCompared = size_t(worth(1 << 27));
   for (const uint32_t i : found) {
     const PageFace& face = fills_[i].face;
     const uint32_t source = fills_[i].source;
@@ -512,6 +527,7 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
         if (left > 0) --left;
         if (isBehind(plane, planes[behind.which], both)) continue;
         if (isBeside(face, fills_[c.fill].face) || isBeside(fills_[c.fill].face, face)) continue;
+        makeRoom(c.before, 1, 16);
         c.overlap += areaOf(both), c.before.push_back(i);
       }
     });

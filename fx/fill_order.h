@@ -54,6 +54,8 @@ class FillOrder {
     float work() const;            // to cut them out
   };
 
+  // How much of this work a page deserves: a small one shows less of it.
+  float worth(float work) const;
   // That waits.
   bool hasGlass() const { return firstGlass() < fills_.size(); }
   size_t firstGlass() const;

@@ -149,6 +149,13 @@ PageBox PageCells::reachOf(const Tile& tile, std::span<const Fill> fills, uint32
   return box;
 }
 
+Rect PageCells::cellsIn(const Tile& tile, const PageBox& box) const {
+  const auto cellOf = [this](float at) { return toPixel(std::floor(at / size)); };
+  const int32_t left = cellOf(box.low.x), bottom = cellOf(box.low.y);
+  const Rect met{left - tile.x, bottom - tile.y, cellOf(box.high.x) + 2 - left, cellOf(box.high.y) + 2 - bottom};
+  return intersection(met, {-rim, -rim, pitch, pitch});
+}
+
 float PageCells::nearestIn(const Tile& tile, const PageFace& face) const {
   const PageFace own = inCells(tile, face);
   const PixelFace pixels(own);

@@ -53,6 +53,8 @@ class PageCells {
   // Around the cells that a fill lies in or beside where its source is seen, at least as near as these depths.
   PageBox reachOf(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<const Cell> cells,
                   std::span<const float> depths) const;
+  // The cells of a tile, and around it, that may have anything of this box.
+  Rect cellsIn(const Tile& tile, const PageBox& box) const;
   // How near a fill comes there.
   float nearestIn(const Tile& tile, const PageFace& face) const;
 

@@ -7,18 +7,16 @@
 #include <vector>
 
 #include "base/cut_polygon.h"
+#include "base/make_room.h"
 #include "base/restore.h"
 #include "fx/pixel_face.h"
 #include "kernel/regions/build_region.h"
 
 namespace {
 
-using Polygon = std::vector<Vec3f>;
-
-Polygon flat(const PageFace& face) {
-  Polygon polygon(face.corners, face.corners + 3);
+void setFlat(std::vector<Vec3f>& polygon, const PageFace& face) {
+  polygon.assign(face.corners, face.corners + 3);
   for (Vec3f& p : polygon) p.z = 0;
-  return polygon;
 }
 
 float areaOf(std::span<const Vec3f> polygon) {
@@ -30,30 +28,6 @@ float areaOf(std::span<const Vec3f> polygon) {
 void addLoop(RegionTessellator& loops, std::span<const Vec3f> corners) {
   loops.pendingFlags = ContourRecord::NewLoop;
   loops.addClosedContour({corners.size(), corners.data()});
-}
-
-// Whether no more than this area is left of a polygon without others. All are convex and counter-clockwise.
-bool isCovered(const Polygon& whole, std::span<const Polygon> covers, float least) {
-  constexpr size_t most = 16;  // more parts take as long as an outline
-  std::vector<Polygon> parts{whole}, left;
-  for (const Polygon& cover : covers) {
-    left.clear();
-    for (Polygon& part : parts) {
-      const size_t before = left.size();
-      Polygon inside = part;
-      for (size_t k = 0; k < cover.size() && areaOf(inside) > least; ++k) {
-        const Vec3f &a = cover[k], side = cover[(k + 1) % cover.size()] - a;
-        Polygon outside = cutPolygon(inside, [&](const Vec3f& p) { return -cross(side, p - a).z; });
-        if (areaOf(outside) > least) left.push_back(std::move(outside));
-        inside = cutPolygon(inside, [&](const Vec3f& p) { return cross(side, p - a).z; });
-      }
-      if (areaOf(inside) > least) continue;
-      left.resize(before), left.push_back(std::move(part));  // they don't meet
-    }
-    parts.swap(left);
-    if (parts.empty() || parts.size() > most) break;
-  }
-  return parts.empty();
 }
 
 // Many viewers fill each pixel that an area touches.
@@ -71,49 +45,137 @@ void forLoops(const BuiltRegion& region, Loop loop) {
          bool(piece.word & CurvePiece::NewRegion));
 }
 
+// Twice the area between three points: positive when they turn left.
+double turn(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
+  return (double(b.x) - a.x) * (double(c.y) - a.y) - (double(b.y) - a.y) * (double(c.x) - a.x);
+}
+
+// Whether a closed loop meets itself nowhere. Of a long one a region tells it sooner.
+bool isSimple(std::span<const Vec3f> loop) {
+  constexpr size_t most = 24;
+  const size_t sides = loop.size() - 1;
+  if (sides < 3 || sides > most) return false;
+  for (size_t i = 0; i < sides; ++i) {
+    const Vec3f &a = loop[i], &b = loop[i + 1];
+    if (turn(a, b, loop[i + 2 < loop.size() ? i + 2 : 1]) == 0) return false;
+    for (size_t k = i + 2; k < sides - (i == 0); ++k) {
+      const Vec3f &c = loop[k], &d = loop[k + 1];
+      const auto isApart = [](float p, float q, float r, float s) {
+        return std::max(p, q) < std::min(r, s) || std::max(r, s) < std::min(p, q);
+      };
+      const auto onOneSide = [](double s, double t) { return (s > 0 && t > 0) || (s < 0 && t < 0); };
+      if (!isApart(a.x, b.x, c.x, d.x) && !isApart(a.y, b.y, c.y, d.y) && !onOneSide(turn(a, b, c), turn(a, b, d)) &&
+          !onOneSide(turn(c, d, a), turn(c, d, b)))
+        return false;
+    }
+  }
+  return true;
+}
+
+// Of those that are alike, an even number goes. They are in order.
+template <class T>
+void dropPairs(std::vector<T>& all) {
+  size_t count = 0;
+  for (const T& each : all)
+    if (count > 0 && all[count - 1] == each)
+      --count;
+    else
+      all[count++] = each;
+  all.resize(count);
+}
+
 }  // namespace
+
+template <class Distance>
+void SeenOutline::cut(Polygon& polygon, Distance distance) {
+  cut_.clear();
+  cutPolygon(polygon, distance, cut_);
+  polygon.swap(cut_);
+}
+
+// Whether no more than this area is left of a polygon without what is hidden. All are convex and counter-clockwise.
+bool SeenOutline::isCovered(const Polygon& whole, float least) {
+  constexpr size_t most = 16;  // more parts take as long as an outline
+  parts_.resize(0), parts_.add() = whole;
+  for (const Polygon& cover : hidden_.get()) {
+    left_.resize(0);
+    for (const Polygon& part : parts_.get()) {
+      const size_t before = left_.size();
+      Polygon& inside = common_ = part;
+      for (size_t k = 0; k < cover.size() && areaOf(inside) > least; ++k) {
+        const Vec3f &a = cover[k], side = cover[(k + 1) % cover.size()] - a;
+        Polygon& outside = left_.add();
+        cutPolygon(
+            inside, [&](const Vec3f& p) { return -cross(side, p - a).z; }, outside);
+        if (!(areaOf(outside) > least)) left_.resize(left_.size() - 1);
+        cut(inside, [&](const Vec3f& p) { return cross(side, p - a).z; });
+      }
+      if (areaOf(inside) > least) continue;
+      left_.resize(before), left_.add() = part;  // they don't meet
+    }
+    std::swap(parts_, left_);
+    if (parts_.size() == 0 || parts_.size() > most) break;
+  }
+  return parts_.size() == 0;
+}
 
 void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const Other> others) {
   if (isTangled_) return;
-  Polygon part = cutPolygon(flat(fill), [&](const Vec3f& p) { return p.x - box.low.x; });
-  part = cutPolygon(part, [&](const Vec3f& p) { return box.high.x - p.x; });
-  part = cutPolygon(part, [&](const Vec3f& p) { return p.y - box.low.y; });
-  part = cutPolygon(part, [&](const Vec3f& p) { return box.high.y - p.y; });
+  Polygon& part = part_;
+  setFlat(part, fill);
+  cut(part, [&](const Vec3f& p) { return p.x - box.low.x; });
+  cut(part, [&](const Vec3f& p) { return box.high.x - p.x; });
+  cut(part, [&](const Vec3f& p) { return p.y - box.low.y; });
+  cut(part, [&](const Vec3f& p) { return box.high.y - p.y; });
   if (part.size() < 3) return;
   if (areaOf(part) < 0) std::ranges::reverse(part);
   const float least = std::min(areaOf(part), 1.0f) / 512;
 
-  std::vector<Polygon> hidden;
+  hidden_.resize(0);
   const PixelFace own(fill);
   for (const Other& other : others) {
     const PixelFace before(other.face);
     if (!before.hasArea()) continue;
-    const auto ahead = [&](const Vec3f& p) {
+    Polygon& common = common_;
+    setFlat(common, other.face);
+    cut(common, [&](const Vec3f& p) {
       const float depth = own.depthAt(p.x, p.y), same = std::max(own.rounding(depth), before.rounding(depth));
       return before.depthAt(p.x, p.y) - depth + (other.wins ? same : -same);
-    };
-    Polygon common = cutPolygon(flat(other.face), ahead);
+    });
     for (size_t k = 0; k < part.size() && common.size() >= 3; ++k) {
       const Vec3f &a = part[k], side = part[(k + 1) % part.size()] - a;
-      common = cutPolygon(common, [&](const Vec3f& p) { return cross(side, p - a).z; });
+      cut(common, [&](const Vec3f& p) { return cross(side, p - a).z; });
     }
     if (areaOf(common) < 0) std::ranges::reverse(common);
-    if (areaOf(common) > least) hidden.push_back(std::move(common));
+    if (areaOf(common) > least) hidden_.add().swap(common);
   }
-  if (isCovered(part, hidden, least)) return;
+  if (isCovered(part, least)) return;
   addSides(part);
-  if (hidden.empty()) return;
-  RegionTessellator loops;
-  for (const Polygon& polygon : hidden) addLoop(loops, polygon);
-  loops.setPlane({});
-  const BuiltRegion united = buildRegion(loops, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
+  if (hidden_.size() == 0) return;
+  const AtExit added([this] { hiddenLoops_.reset(); });
+  for (const Polygon& polygon : hidden_.get()) addLoop(hiddenLoops_, polygon);
+  hiddenLoops_.setPlane({});
+  const BuiltRegion united =
+      buildRegion(hiddenLoops_, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
   isTangled_ = united.isTangled;
   forLoops(united, [this](std::span<const Vec3f> loop, bool) { addSides(loop.first(loop.size() - 1)); });
 }
 
 void SeenOutline::add(const PageBox& box) {
   const auto& [low, high] = box;
-  addSides(Polygon{{low.x, low.y, 0}, {high.x, low.y, 0}, {high.x, high.y, 0}, {low.x, high.y, 0}});
+  for (const Vec2f& corner : {low, Vec2f{high.x, low.y}, high, Vec2f{low.x, high.y}}) boxCorners_.push_back(corner);
+}
+
+// Boxes that lie beside each other have no border there: along each line every other way from corner to corner is one.
+void SeenOutline::addBoxSides() {
+  const auto addLines = [this](auto along) {
+    std::ranges::sort(boxCorners_, {}, along);
+    dropPairs(boxCorners_);
+    for (size_t i = 0; i + 1 < boxCorners_.size(); i += 2) sides_.push_back({boxCorners_[i], boxCorners_[i + 1]});
+  };
+  addLines([](const Vec2f& p) { return std::tie(p.x, p.y); });
+  addLines([](const Vec2f& p) { return std::tie(p.y, p.x); });
+  boxCorners_.clear();
 }
 
 void SeenOutline::addSides(std::span<const Vec3f> corners) {
@@ -128,14 +190,10 @@ void SeenOutline::addSides(std::span<const Vec3f> corners) {
 // Those that remain lead around in loops again: an even number of them meets in each corner.
 void SeenOutline::joinSides() {
   const auto along = [](const Side& side) { return std::tie(side.from.x, side.from.y, side.to.x, side.to.y); };
+  addBoxSides();
   std::ranges::sort(sides_, {}, along);
-  size_t count = 0;
-  for (const Side& side : sides_)
-    if (count > 0 && sides_[count - 1] == side)
-      --count;
-    else
-      sides_[count++] = side;
-  sides_.resize(count);
+  dropPairs(sides_);
+  const size_t count = sides_.size();
 
   struct End {
     Vec2f at;
@@ -143,10 +201,11 @@ void SeenOutline::joinSides() {
   };
   const auto place = [](const End& end) { return std::tie(end.at.x, end.at.y); };
   std::vector<End> ends;
+  ends.reserve(2 * count);
   for (size_t i = 0; i < count; ++i) ends.push_back({sides_[i].from, i}), ends.push_back({sides_[i].to, i});
   std::ranges::sort(ends, {}, place);
   std::vector<bool> isJoined(count);
-  Polygon loop;
+  Polygon& loop = part_;
   for (size_t first = 0; first < count; ++first) {
     if (isJoined[first]) continue;
     loop.clear();
@@ -163,24 +222,32 @@ void SeenOutline::joinSides() {
 }
 
 bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id, bool areNarrow) {
-  const AtExit sent([this] { sides_.clear(), loops_.reset(), isTangled_ = false; });
+  const AtExit sent([this] { sides_.clear(), boxCorners_.clear(), loops_.reset(), isTangled_ = false; });
   if (isTangled_) return false;
   joinSides();
   if (loops_.contours.empty()) return true;
-  loops_.setPlane({});
-  const BuiltRegion seen = buildRegion(loops_, {.triangles = false, .leftovers = false});
-  if (seen.isTangled) return false;
   std::vector<uint8_t> ops;
   std::vector<Vec2f> points;
   bool isShown = false;
-  forLoops(seen, [&](std::span<const Vec3f> loop, bool isOuter) {
+  const auto add = [&](std::span<const Vec3f> loop, bool isOuter) {
     const bool wide = isWide(loop, areNarrow ? 1 / 64.0f : 1 / 4.0f);
     if (isOuter) isShown = wide;
     if (!isShown || !wide) return;
+    makeRoom(ops, loop.size() + 1), makeRoom(points, loop.size());
     if (isOuter && !ops.empty()) ops.push_back('h');
     for (size_t i = 0; i + 1 < loop.size(); ++i)
       ops.push_back(i == 0 ? 'm' : 'l'), points.push_back({loop[i].x, loop[i].y});
-  });
+  };
+  const ContourRecord& first = loops_.contours[0];
+  if (const std::span loop(first.points, first.count); loops_.contours.size() == 1 && isSimple(loop)) {
+    if (areaOf(loop) < 0) std::ranges::reverse(loop);
+    add(loop, true);
+  } else {
+    loops_.setPlane({});
+    const BuiltRegion seen = buildRegion(loops_, {.triangles = false, .leftovers = false});
+    if (seen.isTangled) return false;
+    forLoops(seen, add);
+  }
   if (ops.empty()) return true;
   ops.push_back('h');
   host.send(looks);

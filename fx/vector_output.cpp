@@ -183,6 +183,19 @@ void VectorSink::Batch::segment(const Vec3f& a, const Vec3f& b) {
   dropEndless(pointCount_ - 2, opCount_ - 2);
 }
 
+// The view may reach beyond its page.
+bool VectorSink::Batch::isOnPage(std::span<const Vec2f> polygon) const {
+  const RDRenderState& view = *context_.renderState;
+  const Rect& page = view.sidePlaneRect;
+  const float left = float(page.x), right = float(page.x + page.w);
+  const float top = float(view.deviceOrigin[1] + view.viewport.h + view.viewport.y - page.y);
+  const float bottom = top - float(page.h);
+  return !std::ranges::all_of(polygon, [=](Vec2f p) { return p.x < left - 1; }) &&
+         !std::ranges::all_of(polygon, [=](Vec2f p) { return p.x > right + 1; }) &&
+         !std::ranges::all_of(polygon, [=](Vec2f p) { return p.y < bottom - 1; }) &&
+         !std::ranges::all_of(polygon, [=](Vec2f p) { return p.y > top + 1; });
+}
+
 void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
   if (isFace(context_.look.role) && isSeenEdgeOn(*context_.renderState, {corners, count})) return;
   ConvexFace polygon;
@@ -193,6 +206,10 @@ void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
   const size_t first = pointCount_;
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
   if (dropEndless(first, opCount_ - polygon.count)) return;
+  if (!context_.exportState && !isOnPage({points_ + first, polygon.count})) {
+    pointCount_ = first, opCount_ -= polygon.count;
+    return;
+  }
   for (size_t i = 0; i < polygon.count; ++i)
     polygon.corners[i] = {points_[first + i].x, points_[first + i].y, depths_[first + i]};
   if (cover) cover->add({polygon.corners, polygon.count});

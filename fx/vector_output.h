@@ -56,6 +56,7 @@ class VectorSink : public Sink {
     void step(char op, const Vec3f& p);
     // Whether what came after so many points and steps holds numbers that no page has; then that is taken back.
     bool dropEndless(size_t points, size_t ops);
+    bool isOnPage(std::span<const Vec2f> polygon) const;
 
     const RDDrawContext& context_;
     const ExportCallbacks::Path& send_;

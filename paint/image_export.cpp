@@ -283,7 +283,7 @@ void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const Cove
     state.exports.raster(corner0, corner1, part.x, part.y, part.w, part.h, onGround ? 0 : formatOf(context.passTexture),
                          window.frame->software->bits(), context.passTransparency, int32_t(entry.id));
   };
-  const int32_t w = window.width, h = window.height;
+  const int32_t w = std::min(window.width, page.x + page.w), h = std::min(window.height, page.y + page.h);
   bool backwards = false;
   for (int32_t y = seen.y / h * h; y < seen.y + seen.h; y += h) {
     const int32_t first = seen.x / w * w, last = (seen.x + seen.w - 1) / w * w;

@@ -160,8 +160,8 @@ void Arrangement::placePoints(std::span<const Vec2d> at, double reach, std::vect
       sorted, [](const Placed& a, const Placed& b) { return a.grid != b.grid ? a.grid < b.grid : a.given < b.given; });
 
   // A square joins the point of a neighbour before it in the order, if that is no joined one itself.
-  points.clear(), places.resize(at.size());
-  given.clear();
+  points.clear(), points.reserve(at.size()), places.resize(at.size());
+  given.clear(), given.reserve(at.size());
   size_t column = 0;  // the first point that may lie in the column before
   const auto isNear = [&](size_t k, const Placed& p) {
     const Vec2d step = at[given[k]] - at[p.given];
@@ -262,6 +262,7 @@ std::vector<uint32_t> Arrangement::addPoints(const std::vector<GridPoint>& added
 
   std::vector<uint32_t> places(old + added.size()), allGiven;
   std::vector<GridPoint> all;
+  all.reserve(places.size()), allGiven.reserve(places.size());
   const auto place = [&](GridPoint p, uint32_t number) {
     if (all.empty() || all.back() != p)
       all.push_back(p), allGiven.push_back(number < old ? given[number] : SweepLine::none);

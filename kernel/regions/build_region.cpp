@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/make_room.h"
 #include "kernel/regions/region_edges.h"
 #include "kernel/regions/triangulator.h"
 
@@ -110,7 +111,7 @@ class RegionBuilder {
     corners_.clear();
     for (const RegionLoop& loop : loops) {
       emitLoop(loop, triangulator);
-      triangulator.closeRing();
+      if (options_.triangles) triangulator.closeRing();
     }
     if (!options_.triangles) return;
     findTouching();
@@ -149,8 +150,10 @@ class RegionBuilder {
 
   void emitLoop(const RegionLoop& loop, Triangulator& triangulator) {
     const size_t firstPiece = result_.pieces.size();
+    makeRoom(result_.points, loop.steps.size() + 1);
     PieceWriter writer(edges_, false, result_.pieces, result_.points, result_.weights);
     const auto corner = [&](Vec2d at, uint32_t output, uint32_t place, uint32_t next) {
+      if (!options_.triangles) return;
       triangulator.point(at.x, at.y, uint32_t(corners_.size()));
       corners_.push_back({output, place, next});
     };

@@ -17,6 +17,7 @@ std::optional<std::vector<uint32_t>> unitedEdges(const Arrangement& a, bool all)
     return p;
   };
   std::vector<SweepEdge> edges;
+  edges.reserve(a.edges.size());
   for (const ArrangedEdge& e : a.edges) {
     edges.push_back({e.left, e.right});
     const uint32_t left = groupOf(e.left), right = groupOf(e.right);
@@ -48,6 +49,7 @@ std::optional<std::vector<uint32_t>> unitedEdges(const Arrangement& a, bool all)
 
 std::vector<uint32_t> oddEdges(const Arrangement& a) {
   std::vector<uint32_t> kept;
+  kept.reserve(a.edges.size());
   for (uint32_t e = 0; e < a.edges.size(); ++e)
     if (a.edges[e].passes() % 2) kept.push_back(e);
   return kept;
@@ -61,6 +63,7 @@ class LoopFinder {
   std::optional<std::vector<RegionLoop>> run() {
     if (!findInside()) return std::nullopt;
     sortStarts();
+    path_.reserve(boundary_.size()), pathPoints_.reserve(boundary_.size());
     std::vector<uint32_t> order;
     for (uint32_t i = 0; i < boundary_.size(); ++i)
       if (walkOf_[i] == none) order.push_back(walk(i));
@@ -127,8 +130,9 @@ class LoopFinder {
   uint32_t walk(uint32_t start) {
     const auto number = uint32_t(walks_.size());
     Walk& walk = walks_.emplace_back();
-    std::vector<RegionLoop::Step> path;
-    std::vector<uint32_t> points;
+    std::vector<RegionLoop::Step>& path = path_;
+    std::vector<uint32_t>& points = pathPoints_;
+    path.clear(), points.clear();
     for (uint32_t e = start; walkOf_[e] == none;) {
       walkOf_[e] = number;
       walk.first = std::min({walk.first, left(e)});
@@ -185,6 +189,8 @@ class LoopFinder {
   std::vector<uint32_t> firstStart_, starts_;
   std::vector<uint32_t> walkOf_, onPath_;
   std::vector<Walk> walks_;
+  std::vector<RegionLoop::Step> path_;  // of the walk under way
+  std::vector<uint32_t> pathPoints_;
 };
 
 }  // namespace

@@ -50,6 +50,7 @@ bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool kee
   sources_.insert(sources_.end(), bridges_.begin(), bridges_.end());
   std::vector<uint32_t> places;
   arrangement_.placePoints(flat_, reach, places);
+  arrangement_.edges.reserve(sources_.size());
   for (uint32_t i = 0; i < sources_.size(); ++i)
     arrangement_.addEdge(places[sources_[i].from], places[sources_[i].to], i);
   return true;
@@ -110,6 +111,9 @@ void RegionEdges::addContours(float smoothing, bool keepCurves) {
   constexpr size_t mostLines = size_t(1) << 20, fewLines = size_t(1) << 14;
   const size_t curves = times_ * contours_->contours.size();
   const size_t mostSteps = std::clamp(mostLines / curves, size_t(8), std::max(fewLines / curves, size_t(64)));
+  size_t count = 0;
+  for (const ContourRecord& piece : contours_->contours) count += piece.count;
+  given_.reserve(count), flat_.reserve(count), sources_.reserve(count + contours_->contours.size());
   uint32_t start = 0, last = none;
   for (const ContourRecord& piece : contours_->contours) {
     if (!std::all_of(piece.points, piece.points + piece.count, [](Vec3f p) { return isFinite(p); })) continue;

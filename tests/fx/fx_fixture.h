@@ -17,7 +17,7 @@ struct FxFixture : testing::Test {
     view.drawContext = &context;
     context.glib = &glib;
     context.placement.orthonormal = true;
-    view.viewport = {0, 0, 100, 100};
+    view.viewport = view.sidePlaneRect = {0, 0, 100, 100};
     view.pixelsPerUnit[0] = view.pixelsPerUnit[1] = 1;
     setView(false);
   }

@@ -51,6 +51,15 @@ TEST_F(VectorOutput, FacesAreClippedAndClosed) {
   EXPECT_EQ(polygons, "7:m10,10 l100,10 l100,40 l10,40 h\n") << "one is outside, one names a missing vertex";
 }
 
+TEST_F(VectorOutput, FacesBesideThePageAreLeftOut) {
+  view.sidePlaneRect = {0, 40, 100, 20};
+  const Vec3f points[] = {{10, 10, -5}, {90, 10, -5}, {90, 30, -5}, {10, 30, -5},
+                          {10, 30, -5}, {90, 30, -5}, {90, 50, -5}, {10, 50, -5}};
+  const uint16_t quads[] = {0, 1, 2, 3, 4, 5, 6, 7};
+  fx.faces({FaceKind::Quads, 8, quads, 8, points});
+  EXPECT_EQ(polygons, "7:m10,30 l90,30 l90,50 l10,50 h\n") << "one that is partly on it comes whole";
+}
+
 TEST_F(VectorOutput, BatchesHoldAtMost200Points) {
   std::vector<Vec3f> points;
   for (int i = 0; i < 250; ++i) points.push_back({float(i % 2), i * 0.4f, -5});
