@@ -72,6 +72,24 @@ bool isSimple(std::span<const Vec3f> loop) {
   return true;
 }
 
+// Whether a way leads to b and back along itself. Viewers that draw outlines would show that.
+bool isSpike(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
+  constexpr float narrow = 1 / 64.0f;  // in pixels, at its widest
+  const Vec3f back = a - b, on = c - b;
+  return dot(back, on) > 0 && std::abs(cross(back, on).z) <= narrow * std::max(length(back), length(on));
+}
+
+// Takes a closed loop without its last point, which is the first again.
+void dropSpikes(std::span<const Vec3f> loop, std::vector<Vec3f>& kept) {
+  kept.clear();
+  for (const Vec3f& p : loop) {
+    while (kept.size() > 1 && isSpike(kept[kept.size() - 2], kept.back(), p)) kept.pop_back();
+    kept.push_back(p);
+  }
+  while (kept.size() > 2 && isSpike(kept[kept.size() - 2], kept.back(), kept[0])) kept.pop_back();
+  while (kept.size() > 2 && isSpike(kept.back(), kept[0], kept[1])) kept.erase(kept.begin());
+}
+
 // Of those that are alike, an even number goes. They are in order.
 template <class T>
 void dropPairs(std::vector<T>& all) {
@@ -233,10 +251,10 @@ bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, in
     const bool wide = isWide(loop, areNarrow ? 1 / 64.0f : 1 / 4.0f);
     if (isOuter) isShown = wide;
     if (!isShown || !wide) return;
-    makeRoom(ops, loop.size() + 1), makeRoom(points, loop.size());
+    dropSpikes(loop.first(loop.size() - 1), part_);
+    makeRoom(ops, part_.size() + 1), makeRoom(points, part_.size());
     if (isOuter && !ops.empty()) ops.push_back('h');
-    for (size_t i = 0; i + 1 < loop.size(); ++i)
-      ops.push_back(i == 0 ? 'm' : 'l'), points.push_back({loop[i].x, loop[i].y});
+    for (const Vec3f& p : part_) ops.push_back(&p == &part_[0] ? 'm' : 'l'), points.push_back({p.x, p.y});
   };
   const ContourRecord& first = loops_.contours[0];
   if (const std::span loop(first.points, first.count); loops_.contours.size() == 1 && isSimple(loop)) {

@@ -217,8 +217,9 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
    light grey as seen from above and dark as seen along it, so give a terrain rd_addSolarLight and rd_addAmbientLight.
    They shine in smooth and Phong display, on faces: lines are never lit, so tracks look brighter than pads of their
    colour. They light the corners of faces, so a cone of light on a large face needs a fine mesh, and so does a floor
-   that keeps its brightness while one walks over it; D3D11Glib lights each pixel. In Phong display lights cast shadows,
-   the default ones too; each such light makes a paint some three times longer.
+   that keeps its brightness while one walks over it; D3D11Glib lights each pixel. Small round solids have few faces:
+   their highlights come and go with their size in the picture, and with how their axes are turned.
+   In Phong display lights cast shadows, the default ones too; each such light makes a paint some three times longer.
    Angles are full angles of cones in radians; a direction is the way that light travels. Positions and directions may
    be null: a light that has a direction alone shines in parallel. In Phong display those of the main list always shine.
    Like a camera, a view sets its exposure once a light casts shadows or is brighter than 1: to what its lights would

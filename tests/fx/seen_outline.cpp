@@ -4,13 +4,34 @@
 
 #include "tests/support/exported_path.h"
 
-// Parts of rows that lie above or beside each other have no border between them.
-TEST(SeenOutline, LeadsAroundCells) {
+namespace {
+
+std::vector<std::vector<Vec2f>> sent(SeenOutline& outline) {
   static std::vector<std::vector<Vec2f>> loops;
   ExportCallbacks host;
   host.polygons.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
     loops = linesOfPath(count, ops, points);
   };
+  loops.clear();
+  EXPECT_TRUE(outline.send(host, {}, 0));
+  return loops;
+}
+
+}  // namespace
+
+// Viewers that draw outlines, too, would show it.
+TEST(SeenOutline, HasNoSpikeWhereOthersNearlyMeet) {
+  SeenOutline outline;
+  const SeenOutline::Other others[] = {{{{{2, 10, 1}, {100, 10, 1}, {2, -100, 1}}}, true},
+                                       {{{{2, 10.004f, 1}, {100, 10.004f, 1}, {2, 100, 1}}}, true}};
+  outline.add({{{0, 0, 0}, {20, 0, 0}, {0, 20, 0}}}, {{0, 0}, {20, 20}}, others);
+  const auto loops = sent(outline);
+  ASSERT_EQ(loops.size(), 1u);
+  for (const Vec2f& p : loops[0]) EXPECT_LE(p.x, 2) << p.y;
+}
+
+// Parts of rows that lie above or beside each other have no border between them.
+TEST(SeenOutline, LeadsAroundCells) {
   struct Shape {
     const char* name;
     std::vector<PageBox> boxes;
@@ -29,8 +50,7 @@ TEST(SeenOutline, LeadsAroundCells) {
   for (const Shape& shape : shapes) {
     SCOPED_TRACE(shape.name);
     for (const PageBox& box : shape.boxes) outline.add(box);
-    loops.clear();
-    ASSERT_TRUE(outline.send(host, {}, 0));
+    const std::vector<std::vector<Vec2f>> loops = sent(outline);
     size_t corners = 0;
     double area = 0;
     for (const std::vector<Vec2f>& loop : loops) {
