@@ -188,7 +188,9 @@ bool RDWindowContext::canGoOn() const {
 
 Rect RDWindowContext::inBuffers(const Rect& area) const {
   const Rect place = isEmpty(tile) ? area : Rect{area.x - tile.x, area.y - tile.y, area.w, area.h};
-  return intersection(place, {0, 0, width, height});
+  const Rect whole{0, 0, width, height};
+  // The window may have another size since they were made.
+  return intersection(place, frame ? intersection(whole, {0, 0, frame->width, frame->height}) : whole);
 }
 
 int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(device(), *this, operation) ? 12 : 0; }

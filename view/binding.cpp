@@ -171,6 +171,7 @@ int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* orig
   if (viewport.w > 0) referenceWidth = viewport.w;
   viewport.w = int32_t(std::clamp<int64_t>(int64_t(output.width) - viewport.x, 0, viewport.w));
   viewport.h = int32_t(std::clamp<int64_t>(int64_t(output.height) - viewport.y, 0, viewport.h));
+  state.savedViewport = viewport;  // a metered paint that is open gives it back
   if ((resized || viewport != before) && view->windowContext)
     isIdle(*view) ? forgetPicture(*view) : view->windowContext->shown.stale.add(viewport);
   state.plotCentre[0] = state.plotCentre[1] = 0;

@@ -373,6 +373,20 @@ TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
   EXPECT_EQ(rdi_endPaint(scene.view), 0);
 }
 
+// What is open was begun for the old size.
+TEST(Paint, WindowsMayGrowInAMeteredPaint) {
+  Scene scene(32, 32);
+  rd_viewSmooth(scene.view, 0, 0);
+  RDElement* const square = scene.square(red, 40, 40, 20);
+  EXPECT_EQ(rdi_beginPaintMetered(scene.view), 0);
+  rdi_displayElement(scene.view, square);
+  const double size[] = {64, 96};
+  rd_assignDC(scene.view, rdw_dc(scene.window), size, nullptr, nullptr, nullptr);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_EQ(scene.view->renderState.viewport, (Rect{0, 0, 64, 96}));
+  EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
+}
+
 // Remembers what was asked of the paint that it is drawn in.
 struct ModeProbe : RDGeom {
   static inline RDView* view;
