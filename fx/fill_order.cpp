@@ -136,12 +136,11 @@ void FillOrder::addNarrow(std::vector<Covered>& covered, const SeenBoxes& known)
     return sources_[fills_[i].source].isNarrow && !known.contains(fills_[i].source);
   };
   std::map<uint32_t, PageBox> boxes;
-  const auto add = [&](uint32_t i, const PageBox& box) { boxes[i].add(box.low), boxes[i].add(box.high); };
   for (const Covered& c : covered) {
-    if (isNarrow(c.fill)) add(c.fill, c.box);
+    if (isNarrow(c.fill)) boxes[c.fill].unite(c.box);
     if (isNarrow(c.fill) || known.contains(fills_[c.fill].source)) continue;
     for (const uint32_t i : c.before)
-      if (isNarrow(i)) add(i, common(c.box, boxOf(fills_[i].face)));
+      if (isNarrow(i)) boxes[i].unite(common(c.box, boxOf(fills_[i].face)));
   }
   std::vector<Covered> narrow;
   for (const auto& [i, box] : boxes) narrow.push_back({i, box, {}});
@@ -183,8 +182,7 @@ void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
   PageBox own;
   float nearest = -PageBox::endless;
   for (const Fill& fill : std::span(fills_).subspan(settled_)) {
-    const PageBox box = boxOf(fill.face);
-    own.add(box.low), own.add(box.high), nearest = std::max(nearest, depthsOf(fill.face).nearest);
+    own.unite(boxOf(fill.face)), nearest = std::max(nearest, depthsOf(fill.face).nearest);
   }
   std::vector<uint32_t> behind;
   page_.forTiles(own, [&](const PageCells::Tile& tile) {
@@ -226,8 +224,7 @@ std::vector<CoveredPicture> FillOrder::seenPicture() {
   PageBox own;
   float farthest = PageBox::endless;
   for (const Fill& fill : std::span(fills_).subspan(settled_)) {
-    const PageBox box = boxOf(fill.face);
-    own.add(box.low), own.add(box.high), farthest = std::min(farthest, depthsOf(fill.face).farthest);
+    own.unite(boxOf(fill.face)), farthest = std::min(farthest, depthsOf(fill.face).farthest);
   }
   const auto isOwn = [&](uint32_t i) { return i != none && i >= settled_; };
   const auto cellOf = [&](float at) { return toPixel(std::floor(at / page_.size)); };
@@ -289,8 +286,7 @@ FillOrder::SeenBoxes FillOrder::seenInCells(const std::vector<bool>& ofSources) 
       const uint32_t source = sourceOf(*first);
       PageBox own;
       for (end = first; end != found.end() && sourceOf(*end) == source; ++end) {
-        const PageBox box = boxOf(fills_[*end].face);
-        own.add(box.low), own.add(box.high);
+        own.unite(boxOf(fills_[*end].face));
         if (fills_[*end].isGlass()) page_.paint(tile, fills_, *end, cells);
       }
       const Rect reached = page_.cellsIn(tile, own);
@@ -438,7 +434,7 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
   for (const Covered& c : covered)
     page_.forTiles(c.box, [&, farthest = depthsOf(fills_[c.fill].face).farthest](const PageCells::Tile& tile) {
       Behind& all = behind[size_t(&tile - page_.tiles.data())];
-      all.box.add(c.box.low), all.box.add(c.box.high), all.farthest = std::min(all.farthest, farthest);
+      all.box.unite(c.box), all.farthest = std::min(all.farthest, farthest);
     });
   std::vector<uint32_t> found;
   std::vector<bool> isFound(fills_.size());  // large fills lie in hundreds of tiles
@@ -465,7 +461,7 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
   if (covered.empty()) return true;
   PageBox all;
   float coveredArea = 0, area = 0;
-  for (const Covered& c : covered) all.add(c.box.low), all.add(c.box.high), coveredArea += areaOf(c.box);
+  for (const Covered& c : covered) all.unite(c.box), coveredArea += areaOf(c.box);
   const std::vector<uint32_t> found = fillsBefore(covered);
   for (const uint32_t i : found) {
     const PageBox box = common(boxOf(fills_[i].face), all);

@@ -113,7 +113,7 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
   points_.insert(points_.end(), points, points + count);
   for (size_t i = 0; i < count; ++i) path.box.add(onPage(points[i]));
   if (paths_.size() % few == 0) around_.emplace_back();
-  around_.back().add(path.box.low), around_.back().add(path.box.high);
+  around_.back().unite(path.box);
   paths_.push_back(path);  // last: without memory there is none
 }
 

@@ -20,6 +20,7 @@ struct PageBox {
   void add(Vec2f p) {
     low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   }
+  void unite(const PageBox& box) { add(box.low), add(box.high); }
 };
 
 inline PageBox boxOf(const PageFace& face) {
