@@ -144,7 +144,7 @@ void EntrySlots::forEachWalk(FunctionRef<void(PaintWalk&)> visit) {
 }
 
 void EntrySlots::forEachPlace(FunctionRef<void(DisplayEntry*&)> visit) {
-  forEachWalk([&](PaintWalk& walk) { visit(walk.at); });
+  forEachWalk([&](PaintWalk& walk) { visit(walk.at), visit(walk.from); });
   for (ShownList& shown : shown_) visit(shown.bookmark);
 }
 

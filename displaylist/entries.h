@@ -131,10 +131,11 @@ struct LaterPasses {
 
 // How far a paint has come in slot 0.
 struct PaintWalk {
-  DisplayEntry* at = nullptr;  // the last entry that was painted; null: none yet
-  bool begun = false;          // its background is there
-  bool done = false;           // it came to the end of the queue, as it was then
-  int32_t frontLayer = 0;      // the nearest that something was painted in, while there are shadows
+  DisplayEntry* at = nullptr;    // the last entry that was painted; null: none yet
+  DisplayEntry* from = nullptr;  // the last entry before those that the paint began with
+  bool begun = false;            // its background is there
+  bool done = false;             // it came to the end of the queue, as it was then
+  int32_t frontLayer = 0;        // the nearest that something was painted in, while there are shadows
   LaterPasses later;
   std::unique_ptr<PausedLines> lines;    // that waited for the rest of it when it was stopped
   std::unique_ptr<PausedLines> painted;  // that are there, as long as later passes have to come

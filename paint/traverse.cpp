@@ -108,6 +108,9 @@ class Traversal {
                context_.shadowPass != ShadowPass::Volume) {
     list_.selectPasses(walk_.later);
     if (fromHead) place_ = nullptr;
+    if (slot_ == 0 && !later) walk_.from = place_;
+    // No light falls twice on what was there before.
+    if (slot_ == 0 && context_.shadowPass == ShadowPass::Lit) place_ = walk_.from;
     if (shows_ && !place_ && !(paint.asked & (paint::Part | paint::NoPresent))) std::ranges::fill(shown_.seen, 0);
   }
 

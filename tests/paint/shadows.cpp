@@ -716,6 +716,26 @@ TEST(Shadows, OfNewElementsFallOnWhatIsThere) {
   EXPECT_TRUE(samePicture(scene.picture(), whole.paint()));
 }
 
+TEST(Shadows, LeaveAPictureOfTheHostAsItIs) {
+  ShadowScene scene, whole;
+  for (ShadowScene* s : {&scene, &whole}) s->mesh(square(18)), s->light(sun), s->light(highLamp);
+  scene.paint();
+  const uint32_t patch = 0x123456;
+  rd_copyBGRAToHeal(scene.view, 0, 0, 4, 1, 1, &patch, 1);
+  const Picture before = scene.picture();
+  for (ShadowScene* s : {&scene, &whole}) s->mesh(box({-3, -2, 0.5}, {3, 2, 5}));
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  const Picture after = scene.picture(), expected = whole.paint();
+  int added = 0;
+  for (int i = 0; i < after.width * after.height; ++i) {
+    const int x = i % after.width, y = i / after.width;
+    if (after.at(x, y) == before.at(x, y)) continue;
+    ++added;
+    EXPECT_EQ(after.at(x, y), expected.at(x, y)) << x << ", " << y;
+  }
+  EXPECT_GT(added, 100);
+}
+
 TEST(Shadows, FollowWhatMoves) {
   ShadowScene scene;
   scene.mesh(square(18)), scene.light(sun);
