@@ -247,3 +247,20 @@ class JoinedLines {
  private:
   RDFX* fx_;
 };
+
+// How long a surface is along its texture, for what is drawn until it goes: the next one has lengths of its own.
+class TextureLengths {
+ public:
+  explicit TextureLengths(RDFX& fx) : fx_(fx) {}
+  ~TextureLengths() {
+    if (isSet_) fx_.setFloatPair(1, 1);
+  }
+  TextureLengths(const TextureLengths&) = delete;
+  TextureLengths& operator=(const TextureLengths&) = delete;
+
+  void set(float u, float v) { fx_.setFloatPair(u, v), isSet_ = true; }
+
+ private:
+  RDFX& fx_;
+  bool isSet_ = false;
+};

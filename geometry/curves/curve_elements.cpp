@@ -204,7 +204,8 @@ void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
   }
   startAt(texture, startAngle);
   const Mat3f& toView = context.placement.rotation;
-  if (context.fillTexture) context.fx->setFloatPair(2 * length(toView * axisA), 2 * length(toView * axisB));
+  TextureLengths lengths(*context.fx);
+  if (context.fillTexture) lengths.set(2 * length(toView * axisA), 2 * length(toView * axisB));
   fillEllipse(context, ring, &texture);
 }
 

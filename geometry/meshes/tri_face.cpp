@@ -50,6 +50,7 @@ void TriFace::draw(RDDrawContext& context) {
   const uint32_t meshFlags = MeshView::Stored | (flags & Flat ? uint32_t(MeshView::Flat) : 0) |
                              (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
 
+  TextureLengths lengths(fx);
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {
     const MeshView mesh{edges,       faces,       groupCount, groups,    positions,
@@ -61,7 +62,7 @@ void TriFace::draw(RDDrawContext& context) {
     size_t count = vertexCount;
     const MeshView whole = unfolds ? unfolded(context, mesh, flags & Mirrored, count, *memory) : mesh;
     if (!clipped) {
-      fx.setFloatPair(1 / context.unitScale(), 1 / context.unitScale());
+      lengths.set(1 / context.unitScale(), 1 / context.unitScale());
       return fx.mesh(whole);
     }
     display.loadMeshVertices(count, whole.positions, whole.normals, whole.colours, whole.texCoords);
@@ -102,7 +103,7 @@ void TriFace::draw(RDDrawContext& context) {
   if (texture || colours) fx.setTexture(texture, colours ? Role::ColouredMesh : Role::Area);
   if (!texture && uvs) {
     const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
-    fx.setFloatPair(texCoords->texelScale.x * size, texCoords->texelScale.y * size);
+    lengths.set(texCoords->texelScale.x * size, texCoords->texelScale.y * size);
   }
   draw(p.edges, true, normals, colours, uvs);
 }

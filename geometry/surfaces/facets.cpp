@@ -83,7 +83,8 @@ void drawFacets(RDDrawContext& context, const SurfaceNet& net, const SurfacePart
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode();
   const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
-  if (textured) fx.setFloatPair(texture.length[0] * size, texture.length[1] * size);
+  TextureLengths lengths(fx);
+  if (textured) lengths.set(texture.length[0] * size, texture.length[1] * size);
   fx.setTransformPoints(true);
   if (clipped) {
     display.loadMeshVertices(4 * quads, positions, normals, nullptr, texCoords);

@@ -269,7 +269,8 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& b
   TextureRows texture;
   if (context.fillTexture && parts.faces) texture = textureRows(context, net, *memory);
   const float scale = context.placement.maxScale;
-  if (texture.coefficients[0]) fx.setFloatPair(texture.length[0] * scale, texture.length[1] * scale);
+  TextureLengths lengths(fx);
+  if (texture.coefficients[0]) lengths.set(texture.length[0] * scale, texture.length[1] * scale);
   SurfaceParts made = parts;
   KeptSurface* const kept = KeptSurfaces::placeFor(context, net, made);
   TessOutput output(context, kept ? context.keptSurfaces->memory : *memory, parts, made, kept);

@@ -171,11 +171,12 @@ void Torus::draw(RDDrawContext& context) {
   const bool closed = whole && first == steps;
   if (closed) first = 0;
 
+  TextureLengths lengths(*context.fx);
   if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
     const float scale = context.placement.maxScale * reachOf(pathU, pathV);
     const float middle = radius + (std::fabs(profileU.x) + std::fabs(profileV.x)) / 2;
-    context.fx->setFloatPair((length(profileU) + length(profileV)) * scale * float(std::numbers::pi),
-                             middle * scale * std::fabs(sweepAngle));
+    lengths.set((length(profileU) + length(profileV)) * scale * float(std::numbers::pi),
+                middle * scale * std::fabs(sweepAngle));
   }
   for (size_t begin = first, end; begin < first + steps; begin = end + 1) {
     for (end = begin; end < first + steps && !isHidden(end);) ++end;

@@ -72,7 +72,14 @@ TEST_F(Materials, transparentTexturesLetThroughWhatLiesBehind) {
   EXPECT_NEAR(int(picture().at(20, 20) & 255), 127, 15);
 }
 
-// The mapping belongs to the paint: neither the last one nor another view leaves anything behind.
+const ClipDefinitionPiece* rightHalf() {
+  alignas(8) static std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
+  auto* const right = reinterpret_cast<ClipDefinitionPiece*>(memory);
+  right->count = 1;
+  right->planes[0] = {{1, 0, 0}, 0, 0};
+  return right;
+}
+
 // A clip takes the left half away; the rest keeps its texture, at the element's scale too.
 TEST(ClippedTextures, StayInTheirPlaces) {
   const struct {
@@ -91,10 +98,6 @@ TEST(ClippedTextures, StayInTheirPlaces) {
                   rd_addShape(e, 4, plane, 1);
                   rd_endSweep(e);
                 }}};
-  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
-  auto* right = reinterpret_cast<ClipDefinitionPiece*>(memory);
-  right->count = 1;
-  right->planes[0] = {{1, 0, 0}, 0, 0};
   const double scaled[] = {0.7, 0, 0, 0, 0, 0.7, 0, 0, 0, 0, 0.7, 0, 0, 0, 0, 1};
   for (const auto& c : cases) {
     MappedScene scene(80, 80);
@@ -103,7 +106,7 @@ TEST(ClippedTextures, StayInTheirPlaces) {
     rd_pushTransClip(scene.view, 1);
     scene.element(scene.symbology(scene.material(c.mapping)), c.add);
     const Picture whole = scene.paint();
-    rd_defineClip(scene.view, 1, right);
+    rd_defineClip(scene.view, 1, rightHalf());
     const Picture cut = scene.paint();
     EXPECT_EQ(cut.at(36, 40), 0xFFFFFFu);
     for (int y = 20; y < 60; y += 4) {
@@ -114,6 +117,38 @@ TEST(ClippedTextures, StayInTheirPlaces) {
   }
 }
 
+// In units of the world each element has lengths of its own.
+TEST(TextureLengths, StayWithTheirElement) {
+  static constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, place[] = {3, 0, 0}, above[] = {3, 0, 1};
+  const struct {
+    const char* what;
+    void (*add)(RDElement*);
+  } cases[] = {{"nothing", [](RDElement*) {}},
+               {"an ellipse", [](RDElement* e) { rd_addArcEllipse(e, place, nullptr, x, y, 0.9, 0.4, 0, 0, 1); }},
+               {"a cone", [](RDElement* e) { rd_addCone(e, x, y, place, above, 0.9, 0.4, 0); }},
+               {"a sphere", [](RDElement* e) { rd_addSphere(e, z, x, place, 0.9, nullptr, nullptr); }}};
+  Picture alone;
+  for (const auto& c : cases) {
+    MappedScene scene(80, 40);
+    scene.look({1.5, 0, 0}, {0, -0.01, 1}, 3);
+    const double repeated[] = {0.2, 0, 0, 0, 0.2, 0};
+    const RDMatSymb* const symbology =
+        scene.symbology(scene.material({MappingKind::Parametric, true, {}, {}, repeated}));
+    scene.element(symbology, c.add);
+    rd_defineTransClip(scene.view, 1, 0, nullptr, 0, rightHalf());
+    rd_pushTransClip(scene.view, 1);
+    scene.element(symbology, [](RDElement* e) {
+      const double net[] = {-1, -1, 0, 1, -1, 0, -1, 1, 0, 1, 1, 0};
+      rd_addQuadMesh(e, 2, 4, net, nullptr, nullptr);
+    });
+    Picture seen = scene.paint();
+    if (alone.pixels.empty()) alone = seen;
+    for (int px = 0; px < 40; ++px) EXPECT_EQ(seen.at(px, 20), alone.at(px, 20)) << "after " << c.what << " at " << px;
+  }
+  EXPECT_NE(alone.at(22, 20), alone.at(30, 20));
+}
+
+// The mapping belongs to the paint: neither the last one nor another view leaves anything behind.
 TEST_F(Materials, paintsAndViewsDoNotDisturbEachOther) {
   const Solid solid = sphere({0, 0, 0}, 0.9, 16);
   const uint32_t id = material({MappingKind::Spherical});
