@@ -172,8 +172,10 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
   const bool isLine = !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
-  const bool asks = context_->renderState->linesWait() && depthTest_ && isLine, amongGlass = equalDepthPass_ && !isLine;
+  const bool waits = context_->renderState->linesWait(), amongGlass = equalDepthPass_ && !isLine;
+  const bool asks = (waits || equalDepthPass_) && depthTest_ && isLine;
   if (asks && !colourWrite_) return;
+  if (asks && !waits) planner_.glyphs(*this, run, depthOfLines(), strokesNow(d3d::LineTest::Hidden, true));  // as lines
   draw(
       asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, {run.places.size(), run.places.data()}, false,
       [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); }, amongGlass);

@@ -71,7 +71,7 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
       const bool small = std::max(box.right - box.left, box.bottom - box.top) <= kelvor::GlyphMasks::largest;
       const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
       LineMiddle middle = g.shape->middle;
-      if (!middle.ends.empty()) middle = glyphPlaces_.onRaster(middle);
+      if (!middle.ends.empty()) middle = glyphPlaces_.onRaster(middle, equalDepthPass_ ? &g : nullptr);
       kelvor::GlyphItem item{{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
       if (!waits && !plans_ && middle.isEven) item.middle = {};
       waits ? keepStroke(item) : bands_.glyph(glyphDraw_, item, !g.shape->id);

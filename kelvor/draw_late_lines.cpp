@@ -124,7 +124,9 @@ void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   latePass_ = {multiplyPass_, equalDepthPass_};
   kelvor::LineLook look = lineLook();
   look.width = int(std::clamp(2 * stroke.middle.reach, 2.0f, 4096.0f)), look.pattern = 0;
-  look.asksPixels = !view_.linesWait;  // transparent ones have left their depths
+  const uint32_t seen = late_.use(look);
+  uint32_t hidden = LateLines::noLook;
+  if (!view_.linesWait) look.asksPixels = true, hidden = late_.use(look);  // as in hiddenLook
   stripPlaces_.clear(), stripEnds_.clear();
   for (size_t i = 0; i < stroke.middle.ends.size(); i += 2) {
     const Vec3f &a = stroke.middle.ends[i], &b = stroke.middle.ends[i + 1];
@@ -136,8 +138,7 @@ void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
     stripPlaces_.push_back(b), stripEnds_.push_back({a, b});
   }
   late_.strokes.add(uint32_t(late_.lines.size()), stroke);
-  late_.add(stripPlaces_, nullptr, late_.use(look), LateLines::noLook, LateLines::Strip | LateLines::Stroke,
-            stripEnds_);
+  late_.add(stripPlaces_, nullptr, seen, hidden, LateLines::Strip | LateLines::Stroke, stripEnds_);
 }
 
 namespace {
@@ -329,7 +330,7 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
   if (asked == LateLines::noLook) return;
   const auto shows = [=](const auto& part) { return part.place == place; };
   const bool shown = std::any_of(parts.begin(), parts.end(), shows);
-  if (line.kind & LateLines::Stroke) return look = LateLines::noLook, paintLateStroke(parts, place);
+  if (line.kind & LateLines::Stroke) return look = LateLines::noLook, paintLateStroke(parts, place, asked);
   const kelvor::LineLook& wanted = late_.looks[asked];
   if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) return;
   colours_ = late_.coloursOf(line);
@@ -344,17 +345,15 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
     if (shows(part)) paintLatePart(line, part, startOf(part));
 }
 
-// Each pixel is seen if the closest place on the middle is, unless it asks itself.
-void RDKelvor::paintLateStroke(PartsOfLine parts, Place place) {
+// Each pixel is seen if the closest place on the middle is.
+void RDKelvor::paintLateStroke(PartsOfLine parts, Place place, uint32_t look) {
   const LateLines::Line& line = late_.lines[parts[0].line];
-  const kelvor::LineLook& look = late_.looks[line.look];
-  if (look.asksPixels && place != Place::Seen) return;
   const std::span<const Vec3f> at = late_.of(line);
   std::vector<Vec3f>& ends = stripPlaces_;
   ends.clear();
   const auto add = [&](bool shown) {
     for (const LineParts::Part& part : parts) {
-      if ((look.asksPixels || part.place == place) != shown) continue;
+      if ((part.place == place) != shown) continue;
       for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
         const auto [a, b] = late_.endsOf(line, i);
         if (a == b && at[i] != at[i + 1]) continue;  // a step between two segments
@@ -369,7 +368,7 @@ void RDKelvor::paintLateStroke(PartsOfLine parts, Place place) {
   kelvor::GlyphItem stroke = late_.strokes.of(parts[0].line);
   stroke.middle.hidden = add(false) - shown, stroke.middle.ends = ends;
   if (stroke.middle.isEven && !stroke.middle.hidden) stroke.middle = {};
-  useState(look);
+  useState(late_.looks[look]);
   prepareMasks();
   bands_.glyph(glyphDraw_, stroke, true);
 }

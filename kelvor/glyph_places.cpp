@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "draw/edge_rule.h"
+#include "kelvor/uneven_mask.h"
 
 namespace kelvor {
 namespace {
@@ -67,7 +68,7 @@ void GlyphPlaces::clip(std::span<const Vec3f> points) {
   projection_->clip(n, points.data(), places_.data(), clipCodes_.data());
 }
 
-LineMiddle GlyphPlaces::onRaster(LineMiddle middle) {
+LineMiddle GlyphPlaces::onRaster(LineMiddle middle, const PlacedGlyph* left) {
   clip(middle.ends);
   const std::span at(places_.data(), middle.ends.size());
   if (projection_->perspective) {
@@ -75,6 +76,10 @@ LineMiddle GlyphPlaces::onRaster(LineMiddle middle) {
     middle.above *= at[0].z * at[0].z / projection_->depthScale;
   } else {
     middle.above = projection_->along({0, 0, middle.above}).z;
+  }
+  for (size_t i = 0; left && i + 1 < at.size(); i += 2) {
+    const float over = SegmentRise(at[i + 1] - at[i], left->dzdx, left->dzdy).over;
+    at[i].z += over, at[i + 1].z += over;
   }
   middle.ends = at;
   return middle;

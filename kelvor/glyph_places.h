@@ -70,8 +70,9 @@ class GlyphPlaces {
   void begin(const Projection& projection, const GlyphRun& run);
   // False when nothing of a character shows on a raster.
   bool find(size_t i, PlacedGlyph& out);
-  // The middle of a line, which lies before the eye; its ends stay until the next call.
-  LineMiddle onRaster(LineMiddle middle);
+  // The middle of a line, which lies before the eye; its ends stay until the next call. That of one that has left its
+  // depths is as near as those.
+  LineMiddle onRaster(LineMiddle middle, const PlacedGlyph* left);
 
  private:
   void clip(std::span<const Vec3f> points);

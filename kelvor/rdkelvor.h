@@ -277,7 +277,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   std::span<const kelvor::LineParts> findLateLines(size_t first);
   bool ordersLines() const;
   void paintLateLine(PartsOfLine parts, Place place, uint32_t& look);
-  void paintLateStroke(PartsOfLine parts, Place place);
+  void paintLateStroke(PartsOfLine parts, Place place, uint32_t look);
   void useState(const kelvor::LineLook& look);
   void useLook(const kelvor::LineLook& look);
   void paintThinPart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part,

@@ -48,6 +48,12 @@ size_t blockColumns(const Mask& m, int side) { return (Mask::pitch(m.width) + si
 
 }  // namespace
 
+SegmentRise::SegmentRise(const Vec3f& way, float dzdx, float dzdy) {
+  const float own = way.z - dzdx * way.x - dzdy * way.y, perLength2 = perSquare(way);
+  x = own * perLength2 * way.x, y = own * perLength2 * way.y;
+  over = std::abs(dzdx) + std::abs(dzdy) + std::min(std::abs(x) + std::abs(y), std::abs(own));
+}
+
 void UnevenMask::measure(const Mask& m, int column, int row, Block& block) const {
   const int pitch = int(Mask::pitch(m.width));
   Packed farthest = _mm_set1_ps(-1), lowest = _mm_set1_ps(INFINITY);
@@ -250,17 +256,11 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
 
 void UnevenMask::paintPlane(const LineMiddle& middle, uint32_t owner, Mask m, FunctionRef<void(const Mask&)> part) {
   const size_t segment = (owner - 1) / 3;
-  const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
-  float ownX = 0, ownY = 0, own = 0;  // how it rises along the segment, beside the slope of all
-  if (owner == ownerOf(segment, Along)) {
-    own = way.z - m.dzdx * way.x - m.dzdy * way.y;
-    ownX = own * perSquare(way) * way.x, ownY = own * perSquare(way) * way.y;
-  }
-  // As text, it lies on a face through it.
-  const float over = std::abs(m.dzdx) + std::abs(m.dzdy) + std::min(std::abs(ownX) + std::abs(ownY), std::abs(own));
-  m.dzdx += ownX, m.dzdy += ownY;
+  const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1];
+  const SegmentRise rise(owner == ownerOf(segment, Along) ? b - a : Vec3f{}, m.dzdx, m.dzdy);
+  m.dzdx += rise.x, m.dzdy += rise.y;
   const Vec3f& from = owner == ownerOf(segment, End) ? b : a;
-  m.z = from.z + m.dzdx * (float(m.left) - from.x) + m.dzdy * (float(m.top) - from.y) + over;
+  m.z = from.z + m.dzdx * (float(m.left) - from.x) + m.dzdy * (float(m.top) - from.y) + rise.over;
   m.middle = &middle.ends[2 * segment];
   part(m);
 }

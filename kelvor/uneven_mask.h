@@ -11,6 +11,13 @@
 
 namespace kelvor {
 
+// How a segment of a line rises along itself, beside the slope of all, and how much nearer than its middle it is
+// painted: as text, it lies on a face through it.
+struct SegmentRise {
+  float x = 0, y = 0, over;
+  SegmentRise(const Vec3f& way, float dzdx, float dzdy);
+};
+
 class UnevenMask {
  public:
   static constexpr size_t mostBytes = 8192;  // of a mask

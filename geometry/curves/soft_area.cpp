@@ -161,7 +161,7 @@ bool SoftArea::findPlane(float width, const Vec3f& eye) {
     slope_ = slope_ + along * (missing(end) / dot(along, along));
     const auto beside = [&](const Vec3f& p) { return std::fabs(cross(along, flat(p))); };
     const Vec3f side = farthest(beside);
-    if (beside(side) > 4 * width * size) {
+    if (beside(side) > 4 * width / growth(side) * size) {
       const Vec2f across{-along.y / size, along.x / size};
       slope_ = slope_ + across * (missing(side) / dot(across, flat(side)));
     }

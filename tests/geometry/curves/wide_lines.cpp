@@ -337,6 +337,33 @@ TEST(WideLines, OfGlassAreWholeHoweverTheyRiseAndFall) {
   }
 }
 
+// However bent the pane is, and wherever one looks from.
+TEST(WideLines, LieOnTheGlassThatTheyOutline) {
+  const RDMatSymb *const bare = rd_defineMatSymbExt(0, 0xFF0000FF, 0, 0, 3, 3, 1, 0, 0),
+                  *const glass = rd_defineMatSymbExt(0, 0x800000FF, 0, 0, 3, 3, 1, 0, 0);
+  const double eye[] = {90, -100, 220}, ahead[] = {-0.3, 0.5, -0.9}, up[] = {0, 1, 0};
+  for (const int perspective : {0, 1})
+    for (const double bend : {0.0, 5.0, 15.0}) {
+      const auto seen = [&](const RDMatSymb* symbology) {
+        BoundView bound(200, 150);
+        rd_defineCamera(bound.view, eye, ahead, up, -40, 40, -30, 30, 100, 500, 250, perspective);
+        bound.element(symbology, [&](RDElement* e) {
+          const double strip[] = {0, 0, 0, 40, 0, 0, 0, 40, 10, 40, 40, 10 + bend};
+          rd_addTriStrip(e, 4, strip);
+        });
+        rd_paintFrame(bound.view, 9, nullptr, nullptr);
+        return bound.picture();
+      };
+      const Picture outline = seen(bare), pane = seen(glass);
+      size_t tinted = 0;
+      for (int i = 0; i < pane.width * pane.height; ++i)
+        tinted += outline.at(i % pane.width, i / pane.width) == 0 && pane.at(i % pane.width, i / pane.width) != 0;
+      EXPECT_EQ(tinted, 0u) << perspective << ' ' << bend;
+      EXPECT_GT(outline.count(0), 500u);
+      EXPECT_GT(pane.count(pane.at(100, 75)), 2000u);
+    }
+}
+
 TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
   Plan plan(0);
   plan.road(0x0000FF, 12, {{20, 60, 0}, {240, 60, 0}, {240, 20, 30}, {130, 20, 60}, {130, 100, 60}});
