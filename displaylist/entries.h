@@ -143,10 +143,6 @@ struct PaintWalk {
   explicit PaintWalk(std::pmr::memory_resource* nodes) : later(nodes) {}
 };
 
-// What the host said of its bookmark, as long as no paint has heeded it: that nothing counts as painted; and it has
-// searched the list since.
-enum class Bookmark { None, Unpainted, Searched };
-
 // What a host has in force for all that it lists or draws through one view.
 struct Pen {
   ClipSetEntry* clipSet = nullptr;           // under which it lies; null: none was pushed
@@ -166,7 +162,7 @@ struct ShownList {
   bool linesWaited = false;  // and they waited for that
   bool altered = false;      // elements went, moved, were hidden or came back: so did their shadows, wherever they lie
   DisplayEntry* bookmark = nullptr;  // where the host's next search goes on, null before the head
-  Bookmark mark = Bookmark::None;
+  bool unmarked = false;             // the host said that nothing counts as painted, and no paint has heeded it yet
   // What was assigned again, or into the middle of a sorted queue.
   struct Missed {
     uint32_t id;
@@ -216,12 +212,6 @@ class EntrySlots : public EntryQueue {
   // Elements went, moved, were hidden or came back.
   void alter() {
     for (ShownList& shown : shown_) shown.altered = true;
-  }
-  // The host looks for something from its bookmark on, which it gets.
-  DisplayEntry*& search(const RDView& view) {
-    ShownList& shown = shownIn(view);
-    if (shown.mark != Bookmark::None) shown.mark = Bookmark::Searched;
-    return shown.bookmark;
   }
   // Both answer whether the slot is now what was asked for; a slot with entries does not change.
   bool requestSortedSlot(uint32_t slot);

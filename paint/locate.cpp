@@ -109,11 +109,10 @@ bool isInFrame(RDView& view, const double* point, double radius) {
 DisplayEntry* locateWalk(RDView& view) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
-  DisplayEntry*& bookmark = list.search(view);
-  const ShownList& shown = list.shownIn(view);
+  ShownList& shown = list.shownIn(view);
   DisplayEntry* hit = nullptr;
   const auto wanted = [&](EntryGroup& group) { return list.shows(shown, group) ? entriesInView(group, context) : 0; };
-  forEachEntry(list, bookmark, wanted, [&](DisplayEntry& entry) {
+  forEachEntry(list, shown.bookmark, wanted, [&](DisplayEntry& entry) {
     if (!shown.sees(entry)) return Walk::Next;
     if (!view.renderState.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly) return Walk::Next;
     ElementRecord& record = *entry.record;
@@ -131,7 +130,7 @@ DisplayEntry* locateWalk(RDView& view) {
     hit = &entry;
     return Walk::Stop;
   });
-  if (hit) bookmark = hit;
+  if (hit) shown.bookmark = hit;
   return hit;
 }
 

@@ -261,7 +261,7 @@ int32_t paintElements(const Paint& paint) {
       // Later it would be drawn over what covers it, or without the depths of this frame.
       const bool lastChance = isCoveredLater(place) || (place.parent && place.renderState.collapseDepth);
       if (status == 0 && !walk.later.empty() && lastChance) status = paintDeferredPasses(own, true);
-    } else {
+    } else if (shows) {
       walk.at = list.tail;
     }
     if (!shows) return;

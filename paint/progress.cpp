@@ -131,7 +131,7 @@ void findStale(RDView& view, bool all) {
     const bool appended = late && shown.whole.at != tail;
     if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
     if (appended) shown.whole.at = tail;
-    if (appended && shown.mark == Bookmark::None) shown.bookmark = tail;
+    if (appended && !shown.unmarked) shown.bookmark = tail;
     shown.missed.clear();
     covered = true;
   }
@@ -142,7 +142,7 @@ void findStale(RDView& view, bool all) {
 void heedBookmarks(RDView& view) {
   forEachPlace(view, [](RDView& place) {
     ShownList& shown = shownBy(place);
-    if (std::exchange(shown.mark, Bookmark::None) == Bookmark::None) return;
+    if (!std::exchange(shown.unmarked, false)) return;
     releasePaintState(place, true);
     shown.whole.at = nullptr;
   });
@@ -205,8 +205,7 @@ void beginAnew(RDView& view) {
     ShownList& shown = shownBy(place);
     beginWalk(place, shown.part);
     beginWalk(place, shown.whole);
-    shown.glass = shown.soft = shown.altered = false;
-    shown.mark = Bookmark::None;
+    shown.glass = shown.soft = shown.altered = shown.unmarked = false;
     shown.missed.clear();
   });
   view.windowContext->shown.beginAnew();

@@ -1,5 +1,7 @@
 // What is left to paint, the ids in a view, and its attribute words.
 
+#include <utility>
+
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
 #include "rendara/view.h"
@@ -10,22 +12,10 @@ namespace {
 
 ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view); }
 
-// After a search all is as it was before.
-void setBookmark(const RDView& view, bool painted, bool searched) {
-  const DisplayList& list = *view.currentList;
-  ShownList& shown = shownBy(view);
-  shown.bookmark = painted ? list.tail : nullptr;
-  shown.mark = painted ? Bookmark::None : Bookmark::Unpainted;
-  if (!painted || searched) return;
-  shown.whole.at = list.tail;
-  shown.whole.begun = shown.whole.done = true;
-  shown.missed.clear();
-}
-
 bool hasUnpainted(const RDView& view) {
   const DisplayList& list = *view.currentList;
   const ShownList& shown = shownBy(view);
-  if (shown.mark != Bookmark::None) return list.head;
+  if (shown.unmarked) return list.head;
   return shown.whole.at != list.tail || !shown.missed.empty();
 }
 
@@ -37,9 +27,20 @@ void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
     f(*view);
     if (viewlets && view->windowContext) forEachViewlet(*view, f);
   };
-  bool searched = false;
-  forEachMeant([&](const RDView& each) { searched = searched || shownBy(each).mark == Bookmark::Searched; });
-  forEachMeant([&](const RDView& each) { setBookmark(each, on, searched); });
+  // What was unpainted before a search is so after it, whether the host has asked for anything or not.
+  bool takesBack = false;
+  forEachMeant([&](const RDView& each) {
+    ShownList& shown = shownBy(each);
+    takesBack = std::exchange(shown.unmarked, !on) || takesBack;
+    shown.bookmark = on ? shown.whole.at : nullptr;
+  });
+  if (!on || takesBack) return;
+  forEachMeant([](const RDView& each) {
+    ShownList& shown = shownBy(each);
+    shown.bookmark = shown.whole.at = each.currentList->tail;
+    shown.whole.begun = shown.whole.done = true;
+    shown.missed.clear();
+  });
 }
 
 int32_t rd_needsPaint(RDView* view) {
@@ -57,7 +58,7 @@ int32_t rd_findElementIDsInView(RDView* view, const uint32_t* clips, uint32_t ki
   DisplayList& list = *view->currentList;
   const uint32_t wanted = kind == 1 ? EntryFlag::Hidden : kind == 2 ? EntryFlag::Highlighted : 0u;
   uint32_t count = 0;
-  DisplayEntry*& bookmark = list.search(*view);
+  DisplayEntry*& bookmark = list.shownIn(*view).bookmark;
   DisplayEntry* previous = bookmark;
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
   while (entry) {

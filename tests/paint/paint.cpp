@@ -306,6 +306,19 @@ TEST(Paint, BlanksAndWhitesOut) {
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
 }
 
+TEST(Paint, BlankingBesideTheViewLeavesNewElementsToTheNextPaint) {
+  const double beside[] = {200, 200}, size[] = {4, 4};
+  Scene scene;
+  scene.square(red, 5, 5);
+  scene.paint();
+  scene.square(blue, 25, 5);
+  EXPECT_EQ(rd_blankArea(scene.view, 9, beside, size), 0);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  EXPECT_EQ(scene.at(30, 10), seenBlue);
+}
+
 TEST(Paint, WhiteOutsLeaveNothingOfLinesAtSeveralDepths) {
   Scene scene;
   for (const double z : {0.0, 1.0}) {

@@ -20,6 +20,28 @@ TEST(Bookkeeping, MarksWhatCountsAsPainted) {
   EXPECT_EQ(scene.at(10, 10), seenRed);
 }
 
+// Whether the host asked for anything in it or not.
+TEST(Bookkeeping, LeavesWhatIsUnpaintedToTheNextPaintAfterASearch) {
+  const double inside[] = {10, 10}, beside[] = {-50, -50};
+  for (const double* point : {inside, beside, static_cast<const double*>(nullptr)}) {
+    Scene scene;
+    RDElement* const old = scene.square(red, 5, 5);
+    scene.paint();
+    scene.square(blue, 25, 5);
+    rd_bookmark(scene.view, 0, 0);
+    RDElement* const found = point ? rd_locate(scene.view, point, 2, 0, nullptr, nullptr) : nullptr;
+    EXPECT_EQ(found, point == inside ? old : nullptr);
+    rd_bookmark(scene.view, 0, 1);
+    EXPECT_EQ(rd_needsPaint(scene.view), 1);
+    uint32_t ids[3] = {};
+    EXPECT_EQ(rd_findElementIDsInView(scene.view, nullptr, 0, 3, ids), 1);
+    EXPECT_EQ(ids[0], 2u);
+    rd_paint(scene.view, 9, nullptr, nullptr, 0);
+    EXPECT_EQ(scene.at(30, 10), seenBlue);
+    EXPECT_EQ(rd_needsPaint(scene.view), 0);
+  }
+}
+
 TEST(Bookkeeping, ListsIdsInBatches) {
   Scene scene;
   for (int i = 0; i < 6; ++i) scene.square(red, 2 + 9 * i, 5, 5);
