@@ -20,11 +20,17 @@ float scaleAt(const RDRenderState& view, float z) {
   return view.def.perspective ? view.def.distance / std::max(-z, view.def.near) : 1;
 }
 
+// Of length 1. A direction towards the eye has none in the view, whatever rounding leaves of it.
+Vec2f alongInView(const Vec3f& direction) {
+  const float seen = std::hypot(direction.x, direction.y);
+  if (!(seen > 1e-5f * std::hypot(seen, direction.z))) return {1, 0};
+  return {direction.x / seen, direction.y / seen};
+}
+
 // One texel on one pixel, the rows along a direction in the view.
-void drawIconQuad(RDDrawContext& context, TextureRecord& texture, const Vec3f& at, Vec2f along) {
+void drawIconQuad(RDDrawContext& context, TextureRecord& texture, const Vec3f& at, const Vec3f& direction) {
   const RDRenderState& view = *context.renderState;
-  const float length2 = along.x * along.x + along.y * along.y;
-  along = length2 >= 0.0001f ? along * (1 / std::sqrt(length2)) : Vec2f{1, 0};
+  const Vec2f along = alongInView(direction);
   const float k = scaleAt(view, at.z), sx = view.pixelsPerUnit[0], sy = view.pixelsPerUnit[1];
   const float w = float(texture.width) * view.pixelsPerTexel, h = float(texture.height) * view.pixelsPerTexel;
   // A pixel takes its colour from its top left corner: the middle of a texel lies there, whatever side of the icon is
@@ -89,8 +95,7 @@ void Icon::draw(RDDrawContext& context) {
 
 void Icon::drawHere(RDDrawContext& context, TextureRecord& picture) const {
   const Placement& placement = context.placement;
-  const Vec3f along = placement.rotation * direction;
-  drawIconQuad(context, picture, placement.toView(position), {along.x, along.y});
+  drawIconQuad(context, picture, placement.toView(position), placement.rotation * direction);
 }
 
 void Icon::extendRange(const RDDrawContext& context, Vec3f& low, Vec3f& high) const {

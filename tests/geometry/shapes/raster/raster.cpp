@@ -133,6 +133,28 @@ TEST(Icon, TurnsWithItsDirectionAndKeepsItsSize) {
   }
 }
 
+TEST(Icon, TurnsWithDirectionsOfAnyLength) {
+  const auto image = texels(20, 8);
+  for (const double unit : {1e-20, 0.001, 1000.0}) {  // of the plan, in those of the view
+    BoundView bound(64, 64);
+    rd_defineIcon(7, nullptr, 20, 8, 0, 2, image.data());
+    const double place[] = {unit, 0, 0, 0, 0, unit, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    const double at[] = {32 / unit, 32 / unit, 0}, up[] = {0, -1, 0};
+    RDElement* const e = rd_beginElement2d(bound.cache, 9, place, 0);
+    rd_addIcon(e, 7, 0, at, up);
+    rd_endElement(e);
+    rd_assignElementToView(bound.view, e, 0);
+    EXPECT_EQ(bound.paint().at(28, 41), texelColour(0, 0)) << unit;
+  }
+  // Towards the eye of a view that is turned there is none, but for rounding.
+  BoundView bound(64, 64);
+  rd_defineIcon(7, nullptr, 20, 8, 0, 2, image.data());
+  const double eye[] = {30, 50, 70}, ahead[] = {-3, -5, -7}, above[] = {0, 0, 1}, at[] = {0, 0, 0};
+  rd_defineCamera(bound.view, eye, ahead, above, -32, 32, -32, 32, 1, 200, 50, 0);
+  bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, ahead); });
+  expectTexels(bound.paint(), 22, 28, 20, 8);
+}
+
 TEST(Icon, LiesAtTheDepthOfAFlatElement) {
   const auto image = texels(8, 8);
   for (const double depth : {-5, 5}) {
