@@ -20,7 +20,7 @@ struct Walk {
 
   // Between a curve that bends outwards and its chord: the triangle over the middle, and what is left on both sides.
   void outward(const BezierSeg& part, int level) {
-    if (stopsAt(part, level)) return;
+    if (level >= space.outwardHalvings && stopsAt(part, level)) return;
     const BezierHalves halves(part);
     visit({part.points[0], halves.second.points[0], part.points[part.degree]});
     outward(halves.first, level + 1);

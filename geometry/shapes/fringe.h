@@ -16,6 +16,7 @@ struct FringeSpace {
   FunctionRef<bool(const BezierSeg&)> isFlat;  // whether its chord can stand for a part of a curve, as outside the view
   size_t mostSplits;                           // of one curve: what floats cannot resolve would never be flat
   FunctionRef<uint32_t(const CurvePiece&)> arcSteps;  // into which an arc is divided; 0 where `isFlat` decides
+  int outwardHalvings = 0;  // that a curve which bends outwards gets in any case: none of what lies beside it is finer
 };
 // Counter-clockwise, as the region's loops run. Each side that is not part of the outline has a neighbour along it: in
 // the fringe or in the triangles of the region.

@@ -11,6 +11,7 @@
 #include "base/room.h"
 #include "base/vertex_arena.h"
 #include "display/display_context.h"
+#include "displaylist/element.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/placed_faces.h"
@@ -20,6 +21,7 @@
 #include "geometry/shapes/far_parts.h"
 #include "geometry/shapes/fringe.h"
 #include "geometry/shapes/texture_frame.h"
+#include "geometry/surfaces/edge_tree.h"
 #include "geometry/surfaces/solids/ring_band.h"
 #include "geometry/surfaces/surface_pass.h"
 
@@ -106,14 +108,19 @@ class RegionFill {
       if (count) send(edges, fill, count, corners.data(), count, inOrder.data());
       count = 0;
     };
+    const SurfaceView surface(context_, {}, 0);
     const auto isFlat = [&](const BezierSeg& part) {
-      return (!context_.insideView && isOutsideView(view, {part.points, part.degree + 1})) || isFlatInView(view, part);
+      if (!context_.insideView && isOutsideView(view, {part.points, part.degree + 1})) return true;
+      if (!region_.endsSurface) return isFlatInView(view, part);
+      return surface.isStraight(part.degree, [&](size_t i) { return part.points[i]; }, {});
     };
     const auto steps = [&](const CurvePiece& piece) {
       const uint32_t n = region_.endsSurface ? 0 : arcSteps(context_, region_, piece);
       return n <= mostSteps(view) ? n : 0;
     };
-    forEachFringeTriangle(region_, {thinning::ToView<Vec3f>(context_.placement), isFlat, view.mostSplits(), steps},
+    forEachFringeTriangle(region_,
+                          {thinning::ToView<Vec3f>(context_.placement), isFlat, view.mostSplits(), steps,
+                           region_.endsSurface ? halvingsOfSides(surface) : 0},
                           [&](const FringeTriangle& t) {
                             if (count == corners.size()) flush();
                             for (const Vec3f& p : t) corners[count++] = p;
@@ -122,6 +129,22 @@ class RegionFill {
   }
 
  private:
+  // The sides of a solid are as fine as the nearest of them has to be: what reaches a bit over their ends leaves no
+  // gap.
+  int halvingsOfSides(const SurfaceView& view) const {
+    if (!view.perspective || (context_.insideView && !view.onlyCasts)) return 0;
+    float nearest = 0, size2 = 0;
+    if (const ElementRecord* const element = context_.element) {
+      const Vec3f low = context_.placement.toView(element->rangeMin),
+                  high = context_.placement.toView(element->rangeMax);
+      nearest = (low.z + high.z + length(high - low)) / 2;
+    }
+    for (size_t i = 1; i < region_.count; ++i)
+      size2 = std::max(size2, dot(points_[i] - *points_, points_[i] - *points_));
+    const float bulge = std::sqrt(size2 / view.squaredTolerance(nearest, 2));  // in pixels, more than there is
+    return std::clamp(int(std::ceil(std::log2(std::max(bulge, 1.0f)) / 2)), 0, SurfaceView::stripHalvings);
+  }
+
   void send(bool edges, bool fill, size_t vertexCount, const Vec3f* positions, size_t n, const uint16_t* indices) {
     if (clipped_) {
       DisplayContext& display = *context_.displayContext;

@@ -64,7 +64,7 @@ void PatchCells<P>::limitStrips() {
                             place(patch_.points[last - patch_.n]) - corner);
   const float error = bend_.error(bent == 0 ? Vec2f{1, 0} : Vec2f{0, 1});
   const float tolerance = std::sqrt(view_.squaredTolerance(z, flatness));
-  constexpr float narrowest = 1 / 64.0f;
+  constexpr float narrowest = 1.0f / (1 << SurfaceView::stripHalvings);
   if (error > tolerance) longest_[bent] = std::min(longest_[bent], std::max(std::sqrt(tolerance / error), narrowest));
 }
 

@@ -10,9 +10,6 @@
 namespace {
 
 constexpr int deepest = 20;  // halvings of one edge
-// Half pixels of a straight edge, unless the surface is of straight lines there: it may turn along it, and a face shows
-// only the normals at its corners.
-constexpr float longestStraight = 128;
 
 }  // namespace
 
@@ -90,21 +87,6 @@ float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB) {
 }
 
 template <class P>
-bool EdgeBuilder<P>::isStraight(const P* curve, size_t n) const {
-  const Vec3f start = place(curve[0]), end = place(curve[n]), chord = end - start, middle = (start + end) * 0.5f;
-  const float length2 = dot(chord, chord);
-  const float tolerance = view_.squaredTolerance(seenDepth(middle + view_.origin, chord));
-  if (n > 1 && length2 > tolerance * longestStraight * longestStraight) return false;
-  for (size_t i = 1; i < n; ++i) {
-    const Vec3f p = place(curve[i]);
-    Vec3f off = p - middle;
-    if (length2 >= tolerance) off = p - start - chord * std::clamp(dot(p - start, chord) / length2, 0.0f, 1.0f);
-    if (!(dot(off, off) <= tolerance)) return false;
-  }
-  return true;
-}
-
-template <class P>
 EdgeSplit* EdgeBuilder<P>::build(const P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest) {
   if (degree == 1 && extent.x <= longest.x && extent.y <= longest.y && !passesInfinite(curve, 2)) return nullptr;
   const Vec3f start = place(curve[0]);
@@ -129,7 +111,8 @@ EdgeSplit* EdgeBuilder<P>::halveAgain(P* curve, size_t n, bool inside, Vec2f ext
     inside = where == SurfaceView::Place::Inside;
   }
   const bool ends = inside || !passesInfinite(curve, n + 1);
-  if (ends && extent.x <= longest.x && extent.y <= longest.y && isStraight(curve, n)) return nullptr;
+  const auto at = [curve](size_t i) { return place(curve[i]); };
+  if (ends && extent.x <= longest.x && extent.y <= longest.y && view_.isStraight(n, at, view_.origin)) return nullptr;
   --splits_;
   halve(n, curve, curve + n);
   EdgeSplit* split = records_.take();

@@ -2,6 +2,7 @@
 // piece is straight in the view. All cells that meet at an edge follow its halves, so that no gap opens between them.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -48,6 +49,12 @@ class SurfaceView {
   enum class Place { Outside, Crossing, Inside };
   template <class P>
   Place placeOf(const P* points, size_t count) const;
+  // Whether its chord can stand for a curve of this degree. `at` gives its control points, seen from `from`.
+  template <class At>
+  bool isStraight(size_t degree, At at, Vec3f from) const;
+
+  // Of the round ends of a strip of straight lines, at most, where its middle asks for them.
+  static constexpr int stripHalvings = 6;
 
   const Vec3f origin;
   const float least;
@@ -66,6 +73,24 @@ class SurfaceView {
 float seenDepth(Vec3f middle, Vec3f chord);
 float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB);
 
+template <class At>
+bool SurfaceView::isStraight(size_t n, At at, Vec3f from) const {
+  // Half pixels of a straight edge, unless the surface is of straight lines there: it may turn along it, and a face
+  // shows only the normals at its corners.
+  constexpr float longest = 128;
+  const Vec3f start = at(0), end = at(n), chord = end - start, middle = (start + end) * 0.5f;
+  const float length2 = dot(chord, chord);
+  const float tolerance = squaredTolerance(seenDepth(middle + from, chord));
+  if (n > 1 && length2 > tolerance * longest * longest) return false;
+  for (size_t i = 1; i < n; ++i) {
+    const Vec3f p = at(i);
+    Vec3f off = p - middle;
+    if (length2 >= tolerance) off = p - start - chord * std::clamp(dot(p - start, chord) / length2, 0.0f, 1.0f);
+    if (!(dot(off, off) <= tolerance)) return false;
+  }
+  return true;
+}
+
 template <class P>
 class EdgeBuilder {
  public:
@@ -80,7 +105,6 @@ class EdgeBuilder {
 
  private:
   EdgeSplit* halveAgain(P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest, int level);
-  bool isStraight(const P* curve, size_t degree) const;
 
   const SurfaceView& view_;
   Records<EdgeSplit> records_;

@@ -168,6 +168,7 @@ void Cone::drawLargeCaps(RDDrawContext& context) const {
     const Vec3f across = capAcross({centre[k], a, b}, mirrored ? -inward : inward);
     EllipseRegion cap(centre[k], across, a);
     if (dot(cap.normal, inward) > 0) cap.normal = -cap.normal;
+    cap.endsSurface = true;
     parts.faces ? drawRegion(context, cap, decision) : fillRegion(context, cap, true, false);
   }
 }

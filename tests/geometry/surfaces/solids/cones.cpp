@@ -65,6 +65,32 @@ TEST(Cone, HasAContourAsASurfaceToo) {
       }
 }
 
+// From within a closed room nothing of the paper is seen.
+TEST(Cone, HasNoGapsAlongItsRimsHoweverNearTheyAre) {
+  const Vec3d x{1, 0, 0}, y{0, 1, 0}, up{0, 0, 1};
+  const auto extruded = [&](RDElement* e) {
+    const Vec3d left{-1, 0, 0}, right{1, 0, 0}, way = up * 3.0;
+    const Vec3d front[] = {left - y * 2.0, right - y * 2.0}, back[] = {right + y * 2.0, left + y * 2.0};
+    rd_beginSweepExtrude(e, &way.x, nullptr, 1, 1), rd_beginComplexShape(e, 1);
+    rd_addLineStrip(e, 2, &front[0].x), rd_addArc(e, &right.x, &x.x, &y.x, 2, 2, -M_PI / 2, M_PI);
+    rd_addLineStrip(e, 2, &back[0].x), rd_addArc(e, &left.x, &x.x, &y.x, 2, 2, M_PI / 2, M_PI);
+    rd_endComplex(e), rd_endSweep(e);
+  };
+  const HostCone room{x, y, {}, up * 3.0, 2, 2, true};
+  const std::pair<const char*, AddSolid> rooms[] = {{"a cone", [&](RDElement* e) { room.add(e); }},
+                                                    {"an extrusion", extruded}};
+  for (const auto& [name, add] : rooms)
+    for (int i = 0; i < 40; ++i) {
+      const Vec3d eye{0.9 * std::cos(2.3 * i), 0.9 * std::sin(2.3 * i), 1 + i % 7 * 0.1};
+      const Vec3d ahead = Vec3d{2 * std::cos(1.7 * i), 2 * std::sin(1.7 * i), i % 5 * 0.2} - eye;
+      BoundView view(250, 200);
+      rd_viewSmooth(view.view, 0, 0);
+      rd_defineCamera(view.view, &eye.x, &ahead.x, &up.x, -0.025, 0.025, -0.02, 0.02, 0.02, 30, 0.05, 1);
+      view.element(rd_defineMatSymb(0x0000C0, 0x0000C0, 1, 0), add);
+      EXPECT_LE(view.paint().count(0xFFFFFF), 1u) << "in " << name << ' ' << i;
+    }
+}
+
 // A slanted one whose ends differ has no gaps in it.
 TEST(Cone, HasAWholeContour) {
   for (const bool perspective : {false, true})
