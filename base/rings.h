@@ -79,7 +79,7 @@ inline void matchRing(const Ring& ring, size_t n, Vec3f* points, Vec3f* normals)
   });
 }
 
-// The normals of the far ring of a cone at n slots, for pixels that are lit by what lies between those of corners.
+// The normals of the far ring of a cone at n slots, where what lies between those of corners counts.
 // They are as long as the ring is wide, so that they turn around the axis as the face does: an apex has next to none.
 inline void matchNormals(const Ring& near, const Ring& far, Ring normals, size_t n, Vec3f* out) {
   const auto width = [](const Ring& ring) { return std::sqrt(dot(ring.a, ring.a) + dot(ring.b, ring.b)); };

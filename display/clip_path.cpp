@@ -153,7 +153,13 @@ void ClipPath::append(size_t point) {
 void ClipPath::append(const Blend& blend) {
   const auto& [points, weights] = blend;
   positions_.push_back(blended(points_.positions, points, weights));
-  if (points_.normals) normals_.push_back(normalized(blended(points_.normals, points, weights)));
+  if (points_.normals) {
+    // As long as those around it, so that those between corners turn as on the whole face.
+    double size = 0;
+    for (size_t i = 0; i < 3; ++i)
+      if (weights[i] != 0) size += weights[i] * length(points_.normals[points[i]]);
+    normals_.push_back(normalized(blended(points_.normals, points, weights)) * float(size));
+  }
   if (points_.colours) colours_.push_back(blended(points_.colours, points, weights));
   if (points_.texCoords) texCoords_.push_back(blended(points_.texCoords, points, weights));
   if (points_.texTriples) texTriples_.push_back(blended(points_.texTriples, points, weights));

@@ -329,8 +329,8 @@ void DisplayContext::drawTessellation(bool edges, bool fill, bool contours, cons
 void DisplayContext::generateRing(bool first, const Ring& ring, const Ring* normals, std::optional<float> v) {
   work_->rings.add(first, ring, normals, v);
 }
-void DisplayContext::generateMatchedRing(const Ring& ring, float v, const Ring* pixelNormals) {
-  work_->rings.addMatched(ring, v, pixelNormals);
+void DisplayContext::generateMatchedRing(const Ring& ring, float v, const Ring* blendedNormals) {
+  work_->rings.addMatched(ring, v, blendedNormals);
 }
 
 void DisplayContext::drawRingRows(bool edges, bool fill, bool rims) {

@@ -22,7 +22,7 @@ void RingSet::add(bool first, const Ring& ring, const Ring* normals, std::option
     for (size_t i = 0; i < n; ++i) texCoords_.push_back({float(i) / float(std::max(ring.segments, size_t(1))), *v});
 }
 
-void RingSet::addMatched(const Ring& ring, float v, const Ring* pixelNormals) {
+void RingSet::addMatched(const Ring& ring, float v, const Ring* blendedNormals) {
   if (starts_.size() != 1 || ring.pointCount() > positions_.size()) return;
   const size_t n = positions_.size();
   starts_.push_back(n);
@@ -33,7 +33,7 @@ void RingSet::addMatched(const Ring& ring, float v, const Ring* pixelNormals) {
     std::copy_n(normals_.begin(), n, normals_.begin() + ptrdiff_t(n));
   }
   matchRing(ring, n, &positions_[n], normals_.empty() ? nullptr : &normals_[n]);
-  if (pixelNormals && !normals_.empty()) matchNormals(first_, ring, *pixelNormals, n, &normals_[n]);
+  if (blendedNormals && !normals_.empty()) matchNormals(first_, ring, *blendedNormals, n, &normals_[n]);
   if (!texCoords_.empty())
     for (size_t i = 0; i < n; ++i) texCoords_.push_back({texCoords_[i].x, v});
 }

@@ -17,8 +17,8 @@ class RingSet {
  public:
   // The first ring empties the set. It decides whether there are normals and texture coordinates.
   void add(bool first, const Ring& ring, const Ring* normals, std::optional<float> v);
-  // The second ring of a cone, with the normals and u of the first one, or with those that pixels are lit by.
-  void addMatched(const Ring& ring, float v, const Ring* pixelNormals);
+  // The second ring of a cone, with the normals and u of the first one, or with those that are right between corners.
+  void addMatched(const Ring& ring, float v, const Ring* blendedNormals);
 
   // Hand over what the next primitives refer to: all rings, or one with its centre as last point and a flat texture.
   void load(const RDDrawContext& context, PointSet& points) const;

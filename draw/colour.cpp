@@ -229,6 +229,11 @@ int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hi
   return apart ? 0 : finish();
 }
 
+bool blendsNormals(const RDDrawContext& context) {
+  if (context.locate.mode) return true;
+  return !context.vectorMode && context.shadowPass != ShadowPass::Volume && context.glib->lightsInMerge();
+}
+
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material) {
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;

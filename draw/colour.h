@@ -27,6 +27,8 @@ struct Transparency {
   int32_t text = 0, line = 0, fill = 0, boundary = 0;
 };
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material);
+// Whether the normals between the corners of faces count: those of pixels that are lit, and of places that are located.
+bool blendsNormals(const RDDrawContext& context);
 // Whether wireframe display paints the outline of what it fills.
 bool outlinesFill(const RDDrawContext& context);
 // Half of what the edges of faces are wide, in pixels; 0 in displays without edges.

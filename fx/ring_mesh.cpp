@@ -36,7 +36,7 @@ void RingMesh::addAttributes(const RingSurface& surface, const Ring* normals, si
     for (size_t i = 0; i <= segments; ++i) texCoords_.push_back({segments ? float(i) / float(segments) : 0, v});
 }
 
-void RingMesh::build(const ConeSet& set, bool lightsPixels) {
+void RingMesh::build(const ConeSet& set, bool blendsNormals) {
   const size_t n = set.rings[0].pointCount();
   begin(n);
   rows_ = {0, n, 2 * n}, hasRims_ = true;
@@ -44,7 +44,7 @@ void RingMesh::build(const ConeSet& set, bool lightsPixels) {
   RingWalk walk(set.rings[0]);
   for (size_t i = 0; i < n; ++i) positions_[i] = walk.next();
   for (const float v : set.v) addAttributes(set, set.normals, n - 1, v);
-  if (lightsPixels && set.normals) {
+  if (blendsNormals && set.normals) {
     sideNormals_ = normals_;
     matchNormals(set.rings[0], set.rings[1], *set.normals, n, &sideNormals_[n]);
   }

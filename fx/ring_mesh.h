@@ -15,15 +15,15 @@ size_t ringOf(const RingStack& stack, size_t ring);
 // Keeps its memory from one solid to the next.
 class RingMesh {
  public:
-  // The first ring of a cone has no fewer segments than the second. `lightsPixels`: its faces are not lit at corners.
-  void build(const ConeSet& set, bool lightsPixels = false);
+  // The first ring of a cone has no fewer segments than the second. `blendsNormals`: those between corners count.
+  void build(const ConeSet& set, bool blendsNormals = false);
   void build(const RingStack& stack);
 
   // Of all vertices, those of the caps after the side's. Null when the rings had none.
   size_t vertexCount() const { return positions_.size(); }
   const Vec3f* positions() const { return positions_.data(); }
   const Vec3f* normals() const { return normals_.empty() ? nullptr : normals_.data(); }
-  const Vec3f* sideNormals() const { return sideNormals_.empty() ? normals() : sideNormals_.data(); }  // to light it
+  const Vec3f* sideNormals() const { return sideNormals_.empty() ? normals() : sideNormals_.data(); }  // of its faces
   const Vec2f* texCoords() const { return texCoords_.empty() ? nullptr : texCoords_.data(); }
 
   const std::vector<TriFaceGroup>& side() const { return groups_; }

@@ -1,6 +1,7 @@
 // Cones and surfaces of revolution.
 #include <utility>
 
+#include "draw/colour.h"
 #include "fx/effects.h"
 
 bool RDFXImp::isPlain(const RingSurface& surface) const {
@@ -20,7 +21,7 @@ void RDFXImp::cone(const ConeSet& given) {
     options.transformPoints = false;
     if (paints()) selectDrawState(false, set.normals);  // the last texture does not count
     if (isPlain(set)) return kelvor_.cone(set);
-    ringMesh_.build(set, paints() && context_->glib->lightsInMerge());
+    ringMesh_.build(set, blendsNormals(*context_));
     drawRingMesh(set.edges);
   });
 }

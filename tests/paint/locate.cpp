@@ -352,6 +352,32 @@ TEST_F(Locate, givesNormalsOnOneSide) {
     }
 }
 
+// The ends of a cone have different numbers of corners, and a clip may have cut it.
+TEST_F(Locate, givesTheNormalsOfThePlaceOnCones) {
+  const Vec3d x{1, 0, 0}, y{0, 1, 0}, foot{0, 0, -1}, head{0, 0, 1}, up{0, 0, 1}, eye{3, 2, 4}, ahead = -eye;
+  const Definition below{{{0.2, 0.1, -1, -0.4}}};
+  rd_viewSmooth(scene.view, 0, 0);
+  rd_defineCamera(scene.view, &eye.x, &ahead.x, &up.x, -2, 2, -1.5, 1.5, 1, 60, length(eye), 1);
+  for (const double radius : {1.0, 0.4, 1.6})
+    for (const bool cut : {false, true}) {
+      RDElement* const cone = scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) {
+        rd_addCone(e, &x.x, &y.x, &foot.x, &head.x, 1, radius, 0);
+      });
+      rdi_pushTransClip(scene.view, 0, nullptr, 0, cut ? below.host() : nullptr);
+      int found = 0;
+      for (int i = 0; i < 768; ++i) {
+        const double at[] = {i % 32 * 2 + 0.5, i / 32 * 2 + 0.5};
+        Vec3d p, n;
+        if (!rdi_locateSurface(scene.view, cone, at, 0.5, 1, &p.x, &n.x, nullptr)) continue;
+        const Vec3d own = normalized(Vec3d{p.x, p.y, std::hypot(p.x, p.y) * (1 - radius) / 2});
+        EXPECT_LT(length(n - own), 0.02) << radius << (cut ? " cut " : " ") << at[0] << ' ' << at[1];
+        ++found;
+      }
+      EXPECT_GT(found, 50);
+      rd_popTransClip(scene.view);
+    }
+}
+
 // In a clip only the faces are cut that can still win.
 TEST_F(Locate, findsTheSameFaceThroughAClipThatLeavesIt) {
   const Vec3d up{0, 1, 0}, eye{0, 0, 50}, ahead{0, 0, -1};

@@ -8,9 +8,9 @@
 
 #include "base/clip_params.h"
 #include "display/display_context.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
-#include "draw/rdglib.h"
 
 float reachOf(Vec3f a, Vec3f b) {
   const double aa = dot(to<double>(a), to<double>(a)), bb = dot(to<double>(b), to<double>(b));
@@ -162,9 +162,8 @@ void SolidPass::draw(ConeSet cone) const {
   DisplayContext& display = *context_.displayContext;
   const auto v = [&](size_t ring) { return textured ? std::optional(cone.v[ring]) : std::nullopt; };
   display.generateRing(true, cone.rings[0], cone.normals, v(0));
-  const bool lightsPixels = !cone.edges && !parts.hiddenEdges && !context_.vectorMode && !context_.locate.mode &&
-                            context_.shadowPass != ShadowPass::Volume && context_.glib->lightsInMerge();
-  display.generateMatchedRing(cone.rings[1], cone.v[1], lightsPixels ? cone.normals : nullptr);
+  const bool blends = !cone.edges && !parts.hiddenEdges && blendsNormals(context_);
+  display.generateMatchedRing(cone.rings[1], cone.v[1], blends ? cone.normals : nullptr);
   drawClipped(cone, cone.rings[0], cone.rings[1], 1, false, drawWhole);
 }
 
