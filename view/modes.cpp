@@ -144,6 +144,7 @@ void applyAttributes(RDRenderState& state, uint32_t asked) {
   } else {
     state.edge.silhouettes = state.edge.ownColour = false;
     state.edge.width = state.edge.hiddenWidth = 0;
+    state.edge.style = state.edge.hiddenStyle = 0;  // of the element drawn last
   }
 
   if (context.markMode) {

@@ -150,6 +150,19 @@ TEST(Passes, HighlightsWithoutFillsLeaveTheOutlineInEveryDisplay) {
   }
 }
 
+TEST(Passes, HighlightsWithoutFillsTakeNoDashesOfOtherElements) {
+  const float bright[] = {0, 1, 0};
+  const double ends[] = {40, 10, 0, 60, 10, 0};
+  Scene scene;
+  rd_setHighlightMode(scene.view, 0, 1, bright, bright);
+  rd_highlightElement(scene.square(red, 10, 10, 20), 1);
+  scene.element(rd_defineMatSymb(red, red, 1, 0xFF00FF00), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  rd_viewSmooth(scene.view, 0, 1);
+  scene.paint();
+  rd_viewSmooth(scene.view, 0, 0);
+  EXPECT_EQ(scene.paint().count(seenGreen), 80u);
+}
+
 TEST(Passes, HiddenEdgesOfGlassKeepTheirColour) {
   const double points[] = {4, 4, 0, 34, 4, 0, 4, 34, 0, 34, 34, 0, 12, 12, 9, 42, 12, 9, 12, 42, 9, 42, 42, 9};
   const int32_t faces[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
