@@ -16,6 +16,7 @@
 #include "platform/floats.h"
 #include "rendara/view.h"
 #include "resources/symbology.h"
+#include "view/modes.h"
 
 namespace {
 
@@ -50,10 +51,9 @@ class LocateMode {
     const Rect& port = state.viewport;
     const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]);
     state.setSidePlanes(box_);
-    state.smoothLines = state.smoothText = false;
     view.asked = 0;
     context.resetPaint();
-    context.textures = context.materials = 0;
+    applyAttributes(state, paint::WhiteOut);  // an overlay leaves its own
     context.edgesOn = false;
     context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
     context.pass.visibleEdges = context.pass.hiddenEdgeDefault = state.wireframeDisplay != 0;

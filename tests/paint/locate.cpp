@@ -145,6 +145,24 @@ TEST_F(Locate, findsAreasWithTheOutlineThatIsPainted) {
     }
 }
 
+TEST_F(Locate, findsWideOutlinesAfterAnOverlayInAnotherMode) {
+  for (void (*const display)(RDView*, int32_t, uint32_t) : {rd_viewWireframe, rd_viewSmooth}) {
+    Scene s;
+    display(s.view, 0, 1);
+    rd_setEdgeStyle(s.view, 0, 12, 0, nullptr, 0);
+    const double corners[] = {20, 16, 0, 44, 16, 0, 44, 32, 0, 20, 32, 0}, at[] = {16, 24};
+    s.element(rd_defineMatSymb(red, blue, display == rd_viewWireframe ? 12 : 1, 0),
+              [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    EXPECT_NE(s.paint().at(16, 24), seenWhite);
+    rdi_beginPaint(s.view, 9, nullptr, nullptr, 0);
+    rdi_overlay(s.view);
+    rd_viewWireframe(s.view, 0, 0);
+    rdi_endPaint(s.view);
+    rd_bookmark(s.view, 0, 0);
+    EXPECT_NE(rd_locate(s.view, at, 0.5, 0, nullptr, nullptr), nullptr) << (display == rd_viewSmooth);
+  }
+}
+
 TEST_F(Locate, findsNothingBesideASlantingEdge) {
   const double corners[] = {54, 24, 0, 32, 46, 0, 10, 24, 0, 32, 2, 0};
   rd_viewSmooth(scene.view, 0, 1);
