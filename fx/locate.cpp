@@ -117,8 +117,10 @@ void LocateSink::lines(const LineSet& set) {
   const Vec3f* points = inView(set.points, view_);
   // What is wide is found wherever it is painted; the nearest middle still wins.
   const MatSymb* const symbology = context_->symbology;
-  const ViewMargin margin =
-      symbology && symbology->width > 1 ? pixelMargin(*context_->renderState, context_->halfWidth()) : ViewMargin{};
+  const ViewMargin margin = options_->outlineMode ? edgeMargin()
+                            : symbology && symbology->width > 1
+                                ? pixelMargin(*context_->renderState, context_->halfWidth())
+                                : ViewMargin{};
   if (!isNear(set.points.size(), points, margin)) return;
   forEachSegment(set, [&](size_t i, size_t j) {
     if (!(codes_[i] & codes_[j])) wideSegment(points[i], points[j], margin);

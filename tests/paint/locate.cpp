@@ -163,6 +163,39 @@ TEST_F(Locate, findsWideOutlinesAfterAnOverlayInAnotherMode) {
   }
 }
 
+// A width that only edges show, and one round characters that are not smooth.
+TEST_F(Locate, findsBordersOfMeshesAndCharactersAsFarAsTheyArePainted) {
+  const double corners[] = {20, 16, 0, 44, 16, 0, 44, 32, 0, 20, 32, 0};
+  const int32_t face[] = {1, 2, 3, 4};
+  const double origin[] = {0, 0}, place[] = {20, 32, 0}, x[] = {24, 0, 0}, y[] = {0, -16, 0};
+  const RDGlyphRecord block[] = {{0, 0, 0, 1, 0, 0, {}},
+                                 {1, 0, 0, 1, 0, 0, {}},
+                                 {1, 1, 0, 1, 0, 0, {}},
+                                 {0, 1, 0, 1, 0, 0, {}},
+                                 {0, 0, 0, 1, 0, 1, {}}};
+  const uint16_t code = 'B';
+  rd_addGlyphToFont(1, code, origin, 5, block, 1);
+  const std::function<void(RDElement*)> kinds[] = {
+      [&](RDElement* e) { rd_addIndexPolys(e, 4, 4, face, nullptr, nullptr, corners, nullptr, nullptr, nullptr); },
+      [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr); }};
+  constexpr uint32_t smoothLinesAndText = 0x300;
+  for (const auto& add : kinds)
+    for (const uint32_t smooth : {0u, smoothLinesAndText}) {
+      Scene s;
+      rd_viewSmooth(s.view, 0, 0);
+      rd_setViewAttributes(s.view, (rd_getViewAttributes(s.view) & ~smoothLinesAndText) | smooth);
+      s.element(rd_defineMatSymb(red, red, 12, 0), add);
+      rd_paintFrame(s.view, 9, nullptr, nullptr);
+      const Picture picture = s.picture();
+      for (const int px : {10, 17, 25, 40, 47, 54}) {
+        const double at[] = {double(px), 24};
+        rd_bookmark(s.view, 0, 0);
+        EXPECT_EQ(rd_locate(s.view, at, 0.5, 0, nullptr, nullptr) != nullptr, picture.at(px, 24) != seenWhite)
+            << &add - kinds << ' ' << smooth << ' ' << px;
+      }
+    }
+}
+
 TEST_F(Locate, findsNothingBesideASlantingEdge) {
   const double corners[] = {54, 24, 0, 32, 46, 0, 10, 24, 0, 32, 2, 0};
   rd_viewSmooth(scene.view, 0, 1);

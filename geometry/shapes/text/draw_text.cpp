@@ -105,12 +105,12 @@ TexturePlaneRecord characterFrame(const Text& text) {
   return size > 0 ? TexturePlaneRecord{{}, {width / size, 0, 0}, {0, height / size, 0}} : TexturePlaneRecord();
 }
 
-// Whether the back end fills the areas of glyphs. What has a texture, marks a clip or is wanted as geometry is drawn as
-// triangles.
-bool fillsAreas(const RDDrawContext& context) {
+// Whether back ends are to fill the areas of glyphs. What has a texture, marks a clip or is wanted as geometry is drawn
+// as triangles.
+bool showsAreas(const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   return (view.smoothText || view.smoothLines) && !context.textAsGeometry &&
-         !(context.lineTexture && context.fillTexture) && !context.solidOnly() && context.fx->fillsGlyphs();
+         !(context.lineTexture && context.fillTexture) && !context.solidOnly();
 }
 
 // Whether it has the area of a character: always of a filled one, and of the outline of a small one.
@@ -237,8 +237,9 @@ void Text::draw(RDDrawContext& context) {
   const Glyph* const* const first = std::find_if(glyphs, glyphs + count, [](const Glyph* g) { return g; });
   const bool lineFont = first != glyphs + count && (*first)->font->glyphs > 2 * (*first)->font->filled;
   const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;
-  const bool areas = fillsAreas(context);
-  const bool plain = !areas && !context.renderState->smoothText && !context.locate.mode;
+  const bool shown = showsAreas(context), areas = shown && context.fx->fillsGlyphs();
+  // What is looked for has the outline that is painted.
+  const bool plain = !areas && !context.renderState->smoothText && !(shown && context.locate.mode);
   const TexturePlaneRecord frame = count ? characterFrame(*this) : TexturePlaneRecord();
   DrawMemory memory(context.drawMemory);
   const ViewMargin margin = lineMargin(context);
