@@ -69,8 +69,8 @@ class DisplayContext {
   // Rings in view coordinates. The first one replaces what was loaded, the others follow it. All or none have normals,
   // and texture coordinates: u goes from 0 to 1 around the ring, v is given.
   void generateRing(bool first, const Ring& ring, const Ring* normals = nullptr, std::optional<float> v = {});
-  // The far ring of a cone, on as many points as the first one has, with the normals and u of those. `blendedNormals` are
-  // the same once more, when those between corners count and no edges are found by them.
+  // The far ring of a cone, on as many points as the first one has, with the normals and u of those. `blendedNormals`
+  // are the same once more, when those between corners count and no edges are found by them.
   void generateMatchedRing(const Ring& ring, float v = 0, const Ring* blendedNormals = nullptr);
 
   // What of the loaded points is drawn. A line string takes LineFlag bits.
