@@ -29,6 +29,8 @@ struct Transparency {
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material);
 // Whether the normals between the corners of faces count: those of pixels that are lit, and of places that are located.
 bool blendsNormals(const RDDrawContext& context);
+// Of a picture in its own colours, also in displays whose fills are opaque.
+float transparencyOf(const RDDrawContext& context, Role picture);
 // Whether wireframe display paints the outline of what it fills.
 bool outlinesFill(const RDDrawContext& context);
 // Half of what the edges of faces are wide, in pixels; 0 in displays without edges.

@@ -116,6 +116,12 @@ float halfEdgeWidth(const RDDrawContext& context) {
   return context.halfWidth();
 }
 
+float transparencyOf(const RDDrawContext& context, Role picture) {
+  const MatSymb* const symbology = context.symbology;
+  const bool filled = picture == Role::Picture && !(context.requestedState & state::Override);
+  return !symbology ? 0 : filled ? symbology->fillRgba[3] : symbology->lineRgba[3];
+}
+
 int32_t RDDrawContext::choosePasses() {
   const RDRenderState& view = *renderState;
   PassSwitches& p = pass;
@@ -195,10 +201,8 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   if (pass.raster < 0 || (alone && passKind == PassKind::Overlay)) return 1;
   if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it
   int32_t code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;
-  const bool highlighted = requestedState & state::Override, filled = role == Role::Picture && !highlighted;
-  const float transparency = !symbology ? 0 : filled ? symbology->fillRgba[3] : symbology->lineRgba[3];
-  if (transparency > 0.01f) code = sortDeferred ? 1 : 2;
-  if (highlighted && renderState->highlightToOverlay) code = 3;
+  if (transparencyOf(*this, role) > 0.01f) code = sortDeferred ? 1 : 2;
+  if (requestedState & state::Override && renderState->highlightToOverlay) code = 3;
   if (code == static_cast<int32_t>(deferredPass)) return 1;
   return deferredPass ? 0 : -code;
 }

@@ -39,10 +39,17 @@ static bool isSent(const RDDrawContext& context) {
   return context.fillsSent && (isFace(context.look.role) || pieceOf(context) == Piece::ClearPicture);
 }
 
+// Whether lines wait for the faces, also before an element is entered: edges have no width of their own until then.
+static bool linesWait(const RDDrawContext& context) {
+  const auto& edge = context.renderState->edge;
+  const bool hasEdges = edge.width || !(edge.visibleOptions & EdgeOption::Width);
+  return context.edgesOn && hasEdges && !context.renderState->wireframeDisplay;
+}
+
 bool VectorSink::keepsLines() const {
   const RDRenderState& view = *context_->renderState;
   const bool inTurn = view.view2d && view.listAttributes & ListBit::WithoutDepth;
-  return keepsFills() || (view.linesWait() && !inTurn && !context_->exportState && view.exports.curves);
+  return keepsFills() || (linesWait(*context_) && !inTurn && !context_->exportState && view.exports.curves);
 }
 
 bool VectorSink::keepsFills() const {

@@ -31,22 +31,30 @@ bool paintsInTurn(const RDView& view) {
   return state.view2d && withoutDepth != view.currentList->sorted;
 }
 
-// Whether an element has more than texts that does so: glass, hatches or clear pictures.
-bool waits(RDDrawContext& context, const DisplayEntry& entry) {
-  takeLooks(context, entry);
+// Whether one sees through an image, or through parts of it. The looks are those of its element.
+bool isClearImage(const RDDrawContext& context, const RDGeom& image, bool clearFills) {
+  Role role = Role::Picture;  // also of images in tiles, which the host has
+  bool hasGaps = false;
+  image.visitTextures([&](const TextureRecord* texture) {
+    if (texture) role = pictureRole(*texture), hasGaps |= texture->alphaMode != 0;
+  });
+  return hasGaps || (role == Role::Mosaic ? clearFills : transparencyOf(context, role) > 0.01f);
+}
+
+// Whether an element in its looks has more than texts that does so: glass, hatches or clear pictures.
+bool waits(const RDDrawContext& context, const ElementRecord& record) {
   const auto isClear = [&](Role role) {
     const Piece piece = pieceOf(context, lookOf(context, role), true);
     return piece == Piece::Glass || piece == Piece::ClearPicture;
   };
-  const bool clearFills = isClear(Role::Area), clearLines = isClear(Role::Line);
-  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
-    GeomByType kind;
-    const GeomCode code = geometry->classify(kind);
-    if (code == GeomCode::Text) continue;
-    const bool image = isImage(*geometry), fills = showsFill(context, *geometry) || (image && code != GeomCode::Icon);
-    bool clear = fills ? clearFills : clearLines;
-    if (image) geometry->visitTextures([&](const TextureRecord* texture) { clear |= texture && texture->alphaMode; });
-    if (clear) return true;
+  const bool clearFills = isClear(Role::Area);
+  const bool clearLines = isClear(Role::Line) || (paintsLines(context) && context.lineTexture->alphaMode);
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    if (isText(*geometry)) continue;
+    if (isImage(*geometry)              ? isClearImage(context, *geometry, clearFills)
+        : showsFill(context, *geometry) ? clearFills
+                                        : clearLines)
+      return true;
   }
   return false;
 }
@@ -217,7 +225,8 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
   std::vector<Place> places, later;
   DisplayEntry* head = nullptr;
   forEachEntry(list, head, wanted, [&](DisplayEntry& entry) {
-    if (waitsForOthers && waits(view.drawContext, entry)) {
+    if (waitsForOthers) takeLooks(view.drawContext, entry);
+    if (waitsForOthers && waits(view.drawContext, *entry.record)) {
       later.push_back(turnOf(entry, *entry.record));
       return Walk::Next;
     }
@@ -308,8 +317,9 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
   const Piece piece = images || lines ? Piece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
   const bool isClear = piece == Piece::ClearPicture, hidesLines = piece == Piece::Picture;
   const bool keepsFills = context.fx->keepsFills();
+  const bool linesWait = hidesLines || keepsFills || !waits(context, *entry.record);
   const auto send = [&](const CoveredPicture* seenPart) {
-    paintPictures(view_, entry, hidesLines || keepsFills, seenPart, [&] { draw_(entry, Part::Pictures); });
+    paintPictures(view_, entry, linesWait, seenPart, [&] { draw_(entry, Part::Pictures); });
   };
   const auto sendOutlines = [&] {
     const Restore sent(context.fillsSent, true);
@@ -325,7 +335,7 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
     return true;
   }
   if (keepsFills && !hidesLines) sendCoveredPictures(), context.fx->beginPicture();
-  if (keepsFills && isClear) {
+  if (isClear && (keepsFills || (linesWait && context.fx->keepsLines()))) {
     sendOutlines();
     const std::vector<CoveredPicture> seen = context.fx->sendCoveredFills();
     send(seen.empty() ? nullptr : &seen[0]);

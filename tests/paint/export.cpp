@@ -775,6 +775,34 @@ TEST(Export, ClipsAreStatesOfTheHost) {
   EXPECT_EQ(text.find("pop\n", pop + 1), std::string::npos) << text;
 }
 
+// They wait for the faces, while the states of the host come and go.
+TEST(Export, LinesOfAPlanStayInTheirFrame) {
+  const double low[] = {0, 0, -10}, right[] = {64, 0, -10}, high[] = {0, 48, -10}, near[] = {0, 0, 10};
+  const std::vector<uint32_t> texels(64, 0xFF00C000);
+  rd_defineIcon(78, nullptr, 8, 8, 0, 0, texels.data());
+  for (const uint32_t attributes : {0, 1})
+    for (const bool icon : {false, true}) {
+      Scene scene;
+      bindPlot(scene.view), rd_viewRasterHLine(scene.view, 0, 0);
+      rd_defineFrustum2d(scene.view, low, right, high, near), rd_setDispListAttributes(scene.view, attributes);
+      const double place[] = {50, 40, 0}, way[] = {5, 20, 0, 60, 20, 0};
+      if (icon)
+        scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 78, 0, place, nullptr); });
+      rd_defineTransClipFill(scene.view, 3, 0, nullptr, 0, scene.makeSquare(green, 10, 10, 20));
+      rd_pushTransClip(scene.view, 3);
+      scene.element(rd_defineMatSymb(red, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, way); });
+      std::ostringstream out;
+      received = &out;
+      const auto ignore = [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t, const void*,
+                             double, int32_t) {};
+      rd_paintExportPlot2(
+          scene.view, 0, path<'c'>, [] {}, nullptr, path<'l'>, path<'p'>, nullptr, nullptr, nullptr, nullptr, ignore);
+      ASSERT_EQ(lastPoints.size(), 2u) << out.str();
+      EXPECT_NEAR(std::min(lastPoints[0].x, lastPoints[1].x), 10, 0.1) << out.str();
+      EXPECT_NEAR(std::max(lastPoints[0].x, lastPoints[1].x), 30, 0.1) << out.str();
+    }
+}
+
 // A host that draws strings and puts in photos knows no planes.
 TEST(Export, ClipsOfPlanesCutWhatTheHostDrawsItself) {
   static std::string strings;

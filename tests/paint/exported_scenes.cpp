@@ -671,6 +671,33 @@ TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
   }
 }
 
+// Glass ones lie on all that is in their plane.
+TEST(ExportedScenes, PicturesOfAPlanLieUnderItsLines) {
+  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
+  const std::vector<uint32_t> texels(64, 0xFF00C000);
+  const uint32_t tile = 77;
+  rd_defineTile(tile, nullptr, 8, 8, 0, 0, texels.data()), rd_defineIcon(78, nullptr, 8, 8, 0, 0, texels.data());
+  Drawing plan(240, 180);
+  rd_defineFrustum2d(plan.view, low, right, high, near);
+  const auto photo = [&](uint32_t fill, double x, double y, double z) {
+    plan.element(rd_defineMatSymb(0, fill, 1, 0), [&](RDElement* e) {
+      const double corners[] = {x, y, z, x + 40, y, z, x, y + 40, z, x + 40, y + 40, z};
+      rd_addMosaic(e, 1, 1, &tile, corners);
+    });
+  };
+  const auto area = [&](double x, double y) {
+    plan.element(rd_defineMatSymb(0x0000C0, 0xC0FFFF, 1, 0),
+                 [&](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, x, y, x + 50, y + 50).data(), 1); });
+  };
+  const double wire[] = {5, 30, 0, 235, 30, 0}, centre[] = {60, 120, 0}, up[] = {0, 0, 1}, place[] = {220, 160, 0};
+  plan.element(rd_defineMatSymb(0xC00000, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, wire); });
+  plan.element(rd_defineMatSymb(0xC00000, 0xFFE0E0, 1, 0), [&](RDElement* e) { rd_addCircle(e, centre, up, 30, 1); });
+  photo(0, 20, 10, 0), photo(0, 80, 10, 5), photo(0x80FFFFFF, 140, 10, 0), photo(0x80FFFFFF, 140, 90, 0);
+  plan.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 78, 0, place, nullptr); });
+  area(60, 100), area(160, 70);
+  plan.expectSameExport();
+}
+
 TEST(ExportedScenes, BlankAreasCoverLinesAlsoWithoutFills) {
   Drawing plan(240, 180);
   const double wire[] = {10, 60, 0, 230, 60, 0};

@@ -106,10 +106,11 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inCo
     lineColour = shown(l), areaColour = shown(f);
   };
   const RDExportRaster place = [](const double* corner, const double*, int32_t x, int32_t y, int32_t w, int32_t h,
-                                  uint32_t, const void* rows, double, int32_t) {
+                                  uint32_t, const void* rows, double transparency, int32_t) {
+    const uint32_t clear = uint32_t(transparency * 255 + 0.5) << 24;
     for (int32_t i = 0; i < w * h; ++i)
       if (const uint32_t pixel = static_cast<const uint32_t*>(rows)[(y + i / w) * page->width + x + i % w]; pixel >> 24)
-        put(int(corner[0]) + i % w, int(corner[1]) - 1 - i / w, pixel & 0xFFFFFF);
+        put(int(corner[0]) + i % w, int(corner[1]) - 1 - i / w, (pixel & 0xFFFFFF) | clear);
   };
   const int w = picture.width, h = picture.height;
   if (rd_assignPlot(view.view, w, h, 0, 0, 0, 0, 0, 0, 1, w, h, nullptr) != 0 ||
