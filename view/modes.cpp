@@ -221,6 +221,7 @@ void selectMode(RDRenderState& state, size_t row, uint32_t asked) {
 void overrideEdges(RDRenderState& state, const EdgeOverride& asked) {
   static_cast<EdgeOverride&>(state.edge) = asked;
   updateEdgeStyle(state);
+  state.drawContext->forgetSymbology();  // the next one gives what this leaves open
 }
 
 void updateEdgeStyle(RDRenderState& state) {

@@ -141,6 +141,19 @@ TEST_F(Immediate, elementsHaveTheLooksOfTheirList) {
   }
 }
 
+// An override that gives their colour alone, between two elements of one symbology.
+TEST_F(Immediate, edgesKeepTheWidthOfTheirElement) {
+  rd_viewSmooth(scene.view, 0, 1);
+  open();
+  rdi_displayElement(scene.view, scene.makeSquare(red, 5, 5));
+  rd_setEdgeOverride(scene.view, 0, rd_defineMatSymb(green, green, 9, 0), 1, 0);
+  rdi_displayElement(scene.view, scene.makeSquare(red, 30, 20));
+  close();
+  EXPECT_EQ(scene.at(30, 25), seenGreen);
+  EXPECT_EQ(scene.at(27, 25), seenWhite);
+  EXPECT_NE(scene.at(33, 25), seenGreen);
+}
+
 TEST_F(Immediate, leavesTransparentPartsForTheLaterPass) {
   RDElement* glass = scene.makeSquare(halfRed, 5, 5);
   open(2);
