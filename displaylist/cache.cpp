@@ -71,7 +71,7 @@ void release(Cache* cache) {
 bool isDrawn(const ElementRecord* chain) {
   if (DeletionsWait::now()) return true;
   for (const ElementRecord& record : records(chain))
-    if (record.flags & ElementFlag::Held) return true;
+    if (record.isHeld()) return true;
   return false;
 }
 

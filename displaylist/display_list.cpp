@@ -101,9 +101,9 @@ void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
 void unlistElement(const ElementRecord* chain) {
   if (!(flagsOf(chain) & ElementFlag::Listed)) return;
   forEachDisplayList([&](DisplayList& list) {
-    if (list.captureCache) return;
-    list.remove(chain->id,
-                [](const DisplayEntry& entry) { return (entry.record->flags & ElementFlag::DeletePending) != 0; });
+    list.remove(chain->id, [](const DisplayEntry& entry) {
+      return !entry.captured && entry.record->flags & ElementFlag::DeletePending;
+    });
   });
 }
 
@@ -133,6 +133,7 @@ void exchangeRecords(ElementRecord* a, ElementRecord* b) {
   if (!flags) return;
   a->flags |= flags;
   b->flags |= flags;
+  a->captured = b->captured = a->captured | b->captured;
   const auto exchange = [=](DisplayEntry& entry) {
     if (entry.record != a && entry.record != b) return;
     entry.record = entry.record == a ? b : a;

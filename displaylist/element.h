@@ -62,7 +62,8 @@ struct RangeRecord {
 
 // One symbology of an element. The head record is the handle that the host has.
 struct RDElement : RangeRecord {
-  uint16_t changes : 15 = 0;      // counts what a range test may depend on
+  uint16_t changes : 14 = 0;      // counts what a range test may depend on
+  uint16_t captured : 1 = false;  // entries of captures may refer to it
   uint16_t hasAreas : 1 = false;  // it may hide what lies behind it; known once it is closed
   SymbologyKey symbologyKey = 0;
   const MatSymb* matSymb = nullptr;
@@ -75,6 +76,8 @@ struct RDElement : RangeRecord {
   OpenElementState* builder = nullptr;  // while the element is open
 
   bool isOpen() const { return flags & ElementFlag::Open; }
+  // Something is to be drawn from it, though the host changes or deletes it.
+  bool isHeld() const { return captured || flags & ElementFlag::Held; }
   ElementRecord* handle() { return flags & ElementFlag::SubElement ? head : this; }
 };
 static_assert(sizeof(ElementRecord) <= 112);

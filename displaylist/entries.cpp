@@ -54,6 +54,13 @@ int32_t sortKeyOf(RDView& view, const DisplayEntry& entry, bool lasts) {
   return clampedKey((z / (double(def.far) - def.near) + 0.5) * depthSteps);
 }
 
+// Whether an entry lies as deep as the one before it. Where views turn, keys of earlier ones tell nothing.
+bool liesAsDeep(RDView& view, const DisplayEntry& before, const DisplayEntry& entry) {
+  if (view.renderState.view2d) return sortKeyOf(view, entry, true) == before.sortKey;
+  const auto step = [](const DisplayEntry& of) { return of.priority & EntryFlag::DepthOffset ? of.value() : 0; };
+  return step(entry) == step(before) && sortKeyOf(view, entry, true) == sortKeyOf(view, before, true);
+}
+
 }  // namespace
 
 std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const Pen& pen, const ElementRecord& record) {
@@ -225,13 +232,14 @@ void EntrySlots::addIds(DisplayEntry* first, DisplayEntry* last) {
   ids.insert(first, last);
 }
 
-// Puts a run into the current queue: by its key, in the place of a dead entry, or at the end.
+// Puts a run into the current queue: in the place of a dead entry, by its key, or at the end.
 void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder) {
-  if (sorted) return insertAfter(sortedPlace(view, first, last), first, last);
-  if (!placeholder) return insertAfter(tail, first, last);
+  if (!placeholder) return insertAfter(sorted ? sortedPlace(view, first, last) : tail, first, last);
   changeGroupOf(*placeholder);
   seeNoMore(*placeholder);
   first->group = placeholder->group, first->place = placeholder->place;
+  first->priority |= placeholder->priority & EntryFlag::NewKey;
+  for (DisplayEntry* entry = first; entry; entry = entry->queueNext) entry->sortKey = placeholder->sortKey;
   DisplayEntry* const next = std::exchange(first->queueNext, placeholder->queueNext);
   *placeholder = *first;
   if (first == last)
@@ -239,6 +247,10 @@ void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, 
   else
     insertAfter(placeholder, next, last);
   if (tail == placeholder) tail = last;
+  if (sorted) {
+    DisplayEntry*& lastOfKey = keysOf(currentSlot)[placeholder->sortKey];
+    if (lastOfKey == placeholder) lastOfKey = last;
+  }
   entries_.giveBack(std::exchange(first, placeholder));
 }
 
@@ -504,6 +516,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   if (!head || head->isOpen()) return;
   DisplayList& list = *view.currentList;
   const bool transient = flags & AssignFlag::Transient;
+  const bool captured = transient && !list.at(list.currentSlot).temporary;
   const Pen& pen = list.pen(view);
   ClipSetEntry* const clipSet = transient ? pen.clipSet : list.clips.lasting(pen.clipSet);
 
@@ -513,10 +526,10 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   else if (depth)
     value = EntryFlag::ElementDepth | (uint32_t(clampedTo(*depth, -0x1000000, 0xFFFFFF)) & EntryFlag::Value);
 
-  // What was assigned before keeps its place in the queue, and what paints left in it; in a sorted one the place may be
-  // another.
+  // What was assigned before keeps its place in the queue, and what paints left in it; in a sorted one only if it lies
+  // as deep.
   EntrySlots::Run before;
-  DisplayEntry* placeholder = nullptr;
+  DisplayEntry replaced, *placeholder = nullptr;
   if (!transient) {
     before = list.runOf(id, clipSet);
     const auto fits = [&] {
@@ -525,6 +538,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
       return key == 0 && !list.sorted && before.together && shown >= before.count;
     };
     if (before.count && !fits()) {
+      replaced = *before.first;
       placeholder =
           key == 0 ? list.removeUnder(id, clipSet) : list.removeChosen(list.ids_, id, [&](const DisplayEntry& entry) {
             return entry.clipSet == clipSet && entry.record->symbologyKey == key;
@@ -556,9 +570,13 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     entry->matSymb = *symbology;
     entry->passByte = view.renderState.mode;
     entry->priority = selection(flags) | value;
+    entry->captured = captured;
     refer(*entry, record);
     if (transient) {
-      record.flags |= ElementFlag::Held;
+      if (captured)
+        record.captured = true;
+      else
+        record.flags |= ElementFlag::Held;
       if (entry->matSymb->flags & (symb::LineIndex | symb::FillIndex))
         entry->matSymb = makeOverrideMatSymb(entry->matSymb, view.drawContext.colourTable);
     }
@@ -566,12 +584,12 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   if (before.count || placeholder) list.miss(id, clipSet);
   if (!first) return;
   list.reserveGroups(first, last);
-  if (transient && clipSet != list.clips.base)
-    clipSet->stateBits |= list.at(list.currentSlot).temporary ? ClipState::InUse : ClipState::Captured;
+  if (transient && clipSet != list.clips.base) clipSet->stateBits |= captured ? ClipState::Captured : ClipState::InUse;
   if (before.count)
     list.insertAfter(before.last, first, last);
   else
-    list.place(view, first, last, placeholder);
+    list.place(view, first, last,
+               placeholder && list.sorted && !liesAsDeep(view, replaced, *first) ? nullptr : placeholder);
   list.addIds(first, last);
   if (transient) return;
   if (last->queueNext && list.sorted) list.miss(id, clipSet);

@@ -54,6 +54,7 @@ struct DisplayEntry {
   uint32_t priority = 0;
   uint8_t passByte = 0;        // index into the view's modes
   uint8_t place = 0;           // in its group: no other entry there has the same
+  bool captured = false;       // it stays when the host deletes the element
   int32_t sortKey = 0;         // in a sorted slot
   uint32_t group = 0;          // in slot 0
   uint16_t clipTolerance = 0;  // of the kept classification: upper half of a float; 0: it holds in every view

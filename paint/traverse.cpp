@@ -216,7 +216,7 @@ class Traversal {
     if (!goesOn) drawPictures();
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
-    if (later_ && !context_.shadowPass && !list_.captureCache &&
+    if (later_ && !context_.shadowPass &&
         (context_.passKind == PassKind::Soft || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
     }

@@ -103,7 +103,7 @@ void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
   list.selectSlot(0);
   list.selectPasses(later);
   const bool held = !later.empty();
-  if (held && !list.captureCache) list.letGo();
+  if (held) list.letGo();
   view.drawContext.deferredPass = 0;
   list.emptyTemporarySlots();
   if (!list.hasLaterPasses()) list.clips.dropPopped();

@@ -166,6 +166,30 @@ TEST(DisplayList, SortedSlotKeepsItsOrder) {
     EXPECT_EQ((e->priority & EntryFlag::NewKey) != 0, !last || last->sortKey != e->sortKey) << e->id;
 }
 
+// Also when the view has been defined anew since.
+TEST(DisplayList, WhatIsEditedKeepsItsPlaceInASortedSlot) {
+  for (const bool flat : {true, false}) {
+    const Workplace s;
+    s.view->renderState.view2d = flat;
+    s.view->renderState.listAttributes |= 1;
+    ViewDefinition& def = s.view->renderState.def;
+    def.rows[2] = {0, 0, 1}, def.near = -10, def.far = 10;
+    for (const uint32_t id : {1, 2, 3}) s.listed(id, {0, 0, 5});
+    def.far = 30;
+    RDElement* const two = rd_beginElement(s.cache, 3, nullptr);
+    for (const uintptr_t key : {1, 2}) rd_setMatSymbIndex(two, key), addBlob(two, {0, 0, 5});
+    rd_endElement(two);
+    rd_assignElementToView(s.view, two, 0);
+    s.listed(1, {0, 0, 5});
+    EXPECT_EQ(s.ids(), (Ids{1, 2, 3, 3})) << flat;
+    def.far = 10;
+    s.listed(4, {0, 0, 5});
+    s.listed(2, {0, 0, 6});
+    EXPECT_EQ(s.ids(), (Ids{1, 3, 3, 4, 2})) << flat;
+    expectSoundGroups(s.list());
+  }
+}
+
 TEST(DisplayList, GroupsOfSortedListsAreHalvedAsTheyGrow) {
   const Workplace s;
   s.view->renderState.view2d = true;

@@ -193,6 +193,23 @@ TEST(Capture, KeepsWhatIsDrawnForTheNextPaint) {
   EXPECT_FALSE(captureInProgress());
 }
 
+TEST(Capture, KeepsNothingElseThatTheHostDeletes) {
+  Scene scene;
+  RDElement *const glass = scene.square(halfRed, 5, 5), *const captured = scene.square(halfRed, 25, 5);
+  ASSERT_EQ(rdi_beginPaintCapture(scene.view), 0);
+  rdi_setCaptureElementID(scene.view, 42);
+  rdi_displayElement(scene.view, captured);
+  ASSERT_EQ(rdi_endPaint(scene.view), 0);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const uint32_t ids[] = {glass->id, captured->id};
+  rd_deleteElement(glass);
+  rd_deleteElement(captured);
+  for (const uint32_t id : ids) EXPECT_EQ(rd_checkElementIDInView(scene.view, id, nullptr), 0);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.at(10, 10), seenWhite);
+  EXPECT_NE(scene.at(30, 10), seenWhite);
+}
+
 TEST(Capture, OfTwoViewsGoOnIndependently) {
   Scene a, b;
   ASSERT_EQ(rdi_beginPaintCapture(a.view), 0);
