@@ -77,8 +77,8 @@ void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
   draw.vertex = &d3d::screen::farthest;
   draw.depth.test = draw.depth.write = true, draw.depth.compare = gpu::Compare::LessEqual;
   draw.depth.stencil = bits != 0;
-  draw.depth.front.compare = draw.depth.back.compare = gpu::Compare::NotEqual;
-  draw.depth.readMask = uint8_t(bits), draw.depth.writeMask = 0;
+  draw.depth.front.compare = draw.depth.back.compare = gpu::Compare::Equal;
+  draw.depth.readMask = draw.depth.reference = uint8_t(bits), draw.depth.writeMask = 0;
   fill(area, draw);
 }
 

@@ -82,7 +82,7 @@ class RDGlib {
   virtual void clear(const Rect& /*area*/, uint32_t /*planes*/, const float* /*rgba*/) {}
   // Where nothing was drawn, one colour becomes another with this alpha. The two exchanged and 0 take it back.
   virtual void recolourGround(const Rect& /*area*/, const float* /*from*/, const float* /*to*/, float /*alpha*/) {}
-  // What was drawn there lies farthest away from now on; with bits, only where the stencil has one of them.
+  // What was drawn there lies farthest away from now on; only where the stencil has all the bits.
   virtual void clearDrawnDepth(const Rect& /*area*/, uint32_t /*bits*/) {}
   // What is drawn between them is hidden by nothing that was there before, and leaves the depths as they were.
   virtual void beginOwnDepth() {}

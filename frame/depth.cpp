@@ -24,7 +24,9 @@ void clearStencil(RDView& view) {
 
 void clearDepthArea(RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
-  const uint32_t marked = view.frame.isShaped ? uint32_t(StencilBit::Viewlet) : 0;
+  uint32_t marked = 0;
+  if (view.frame.isShaped) marked |= StencilBit::Viewlet;
+  if (view.renderState.plotRotated) marked |= StencilBit::ViewBox;
   if (window && view.drawContext.glib) view.drawContext.glib->clearDrawnDepth(window->clipRect, marked);
 }
 

@@ -79,11 +79,12 @@ void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
   settle();
   const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;
   const float farthest = std::nextafter(emptyDepth, 0.0f);  // behind all layers
+  const auto isMarked = [&](ptrdiff_t i) { return !mask || (target_.stencil[i] & mask) == mask; };
   const auto clearDrawn = [&](const kelvor::ClipRect& part) {
     for (int y = part.top; target_.depth && y < part.bottom; ++y) {
       const ptrdiff_t row = ptrdiff_t(y) * target_.width, end = row + part.right;
       for (ptrdiff_t i = row + part.left; i < end; ++i)  // where nothing is painted, nothing changes
-        if (target_.depth[i] != emptyDepth && (!mask || target_.stencil[i] & mask)) target_.depth[i] = farthest;
+        if (target_.depth[i] != emptyDepth && isMarked(i)) target_.depth[i] = farthest;
     }
   };
   tiles_ ? tiles_->change(within(area), clearDrawn) : clearDrawn(within(area));

@@ -10,6 +10,7 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
+#include "paint/clip_switch.h"
 #include "paint/frame.h"
 #include "paint/furniture.h"
 #include "paint/lights.h"
@@ -128,6 +129,7 @@ void paintBackground(const Paint& paint, const Rect& area) {
     else
       glib.addStencilBits(StencilBit::Viewlet);
   }
+  keepToTurnedBox(view, true);
   if (frame.anew && !(asked & paint::Export)) {
     drawFurniture(paint, colour);
     glib.depthTestOn();

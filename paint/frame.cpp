@@ -117,7 +117,6 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
   }
   if (asked & paint::Stepwise) keepListOrder(view);
   applyAttributes(state, asked);
-  keepToTurnedBox(view, true);
 }
 
 // What a viewlet that is painted next takes over from its parent's frame.
@@ -139,7 +138,9 @@ int32_t orderedDrawing(const RDRenderState& state) {
 }  // namespace
 
 Rect ownArea(const RDView& view, const RDWindowContext& window) {
-  return view.windowContext ? window.clipRect : intersection(window.clipRect, view.renderState.viewport);
+  const RDRenderState& state = view.renderState;
+  if (view.windowContext) return window.clipRect;
+  return state.plotRotated ? clipToBox(state, window.clipRect) : intersection(window.clipRect, state.viewport);
 }
 
 void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile) {
@@ -158,13 +159,13 @@ int32_t endFrame(const Paint& paint) {
   if (!view.frame.isOutside && context.glib) {
     flushImmediateElement(view);
     leaveClips(view);
-    keepToTurnedBox(view, false);
     // A stopped viewlet needs its depths for what is left of it.
     const bool stopped = !(paint.asked & paint::Stepwise) && paint.walk().begun && !paint.walk().done;
     if (window && !view.windowContext && state.collapseDepth && !stopped) {
       const Restore clip(window->clipRect, ownArea(view, *window));
       clearDepthArea(view);
     }
+    keepToTurnedBox(view, false);
     if (!view.currentList->shownIn(view).hasLaterPasses()) freeViewTransientTextures(&view);
     if (context.hasMarks) {
       context.glib->removeStencilBits(StencilBit::Marked);

@@ -137,6 +137,30 @@ TEST(Pages, CutViewletsAtTheBorderOfTheirView) {
   }
 }
 
+// Also those without a background of their own, and those that an element frames.
+TEST(Pages, HideWhatLiesUnderATurnedViewlet) {
+  const double middle[] = {60, 60, 0}, all[4][3] = {{0, 0, -9}, {120, 0, -9}, {0, 120, -9}, {0, 0, 9}};
+  const double part[4][3] = {{30, 40, -9}, {90, 40, -9}, {30, 80, -9}, {30, 40, 9}};
+  const double shape[] = {45, 30, 0, 120, 30, 0, 120, 90, 0, 45, 90, 0};
+  for (const bool framed : {false, true}) {
+    Scene scene(120, 120);
+    RDView* const plan = rd_createView();
+    rd_viewWireframe(plan, 0, 0);
+    rd_defineFrustum(scene.view, all[0], all[1], all[2], all[3], 1);
+    rd_defineFrustum(plan, part[0], part[1], part[2], part[3], 1);
+    RDElement* const frame = rd_beginElement(scene.cache, scene.nextId++, nullptr);
+    rd_addShape(frame, 4, shape, 1), rd_endElement(frame);
+    ASSERT_EQ(rd_attachViewlet(scene.view, plan, middle, 60, 40, framed ? frame : nullptr, nullptr), 0);
+    scene.square(red, 0, 0, 120, 5);
+    rd_assignElementToView(plan, scene.makeSquare(green, 0, 0, 120, -5), 0);
+    assignPage(scene.view, 240, 240, 120, M_PI / 6);
+    const Picture page = plotted(scene.view, 240, 240);
+    const double seen = framed ? 45 * 40 : 60 * 40;
+    EXPECT_NEAR(double(page.count(seenGreen)), seen, 60) << framed;
+    EXPECT_NEAR(double(page.count(seenRed)), 120 * 120 - seen, 120) << framed;
+  }
+}
+
 TEST(Pages, LookTheSameAfterAnExport) {
   const std::vector<uint8_t> grey(16 * 16 * 3, 90);
   const uint32_t photo = 84;
