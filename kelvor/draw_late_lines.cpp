@@ -28,7 +28,9 @@ bool RDKelvor::endsWaiting(bool isLines) const {
   if (countFaces_ || light_.depth) return false;
   const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked,
              glass = multiplyPass_ || equalDepthPass_,
-             covers = !depthWriteFlag || (context_->passKind == PassKind::Overlay && !isLines);
+             inOrder = context_->passKind == PassKind::Overlay ||
+                       (context_->passKind == PassKind::Soft && context_->sortDeferred),
+             covers = !depthWriteFlag || (inOrder && !isLines);
   return !depthTest_ || !colourWrite_ || multiplyPass_ != latePass_.multiplies ||
          equalDepthPass_ != latePass_.equalDepth || marks || (blends() && covers && !glass);
 }

@@ -198,26 +198,32 @@ TEST(Passes, EdgesOfGlassStayBehindThinLinesThatRunAlongBeforeThem) {
   EXPECT_GE(scene.picture().count(seenBlue), 35u) << "in two frames";
 }
 
-TEST(Passes, GlassInOrderedPlansLetsLinesThrough) {
-  Scene scene;
-  const double corners[][3] = {{0, 0, -10}, {64, 0, -10}, {0, 48, -10}, {0, 0, 100}};
-  rd_defineFrustum2d(scene.view, corners[0], corners[1], corners[2], corners[3]);
-  rd_setDispListAttributes(scene.view, 1), rd_viewSmooth(scene.view, 0, 1);
-  const auto at = [&](double depth, const RDMatSymb* symbology, auto add) {
-    RDElement* const e = rd_beginElement2d(scene.cache, uint32_t(depth), 0, depth);
-    rd_setElemMatSymb(e, symbology), add(e), rd_endElement(e), rd_assignElementToView(scene.view, e, 0);
-  };
-  at(20, rd_defineMatSymb(blue, 0, 9, 0), [](RDElement* e) {
-    const double line[] = {4, 24, 60, 24};
-    rd_addLineStrip2d(e, 2, line);
-  });
-  at(50, rd_defineMatSymb(halfRed, halfRed, 1, 0), [](RDElement* e) {
-    const double pane[] = {20, 5, 50, 5, 50, 43, 20, 43};
-    rd_addShape2d(e, 4, pane, 1);
-  });
-  const Picture picture = scene.paint();
-  EXPECT_EQ(picture.at(10, 24), seenBlue);
-  EXPECT_NE(picture.at(35, 24), picture.at(35, 10)) << "the line shows through";
+TEST(Passes, GlassOfPlansLetsLinesThrough) {
+  for (const uint32_t sorted : {0, 1})
+    for (const uint32_t fill : {0u, 0x80FF0000u}) {  // a line, and the outline of glass
+      SCOPED_TRACE(testing::Message() << "sorted " << sorted << " fill " << fill);
+      Scene scene;
+      const double corners[][3] = {{0, 0, -10}, {64, 0, -10}, {0, 48, -10}, {0, 0, 100}};
+      rd_defineFrustum2d(scene.view, corners[0], corners[1], corners[2], corners[3]);
+      rd_setDispListAttributes(scene.view, sorted), rd_viewSmooth(scene.view, 0, 1);
+      const auto at = [&](double depth, const RDMatSymb* symbology, auto add) {
+        RDElement* const e = rd_beginElement2d(scene.cache, uint32_t(depth), 0, depth);
+        rd_setElemMatSymb(e, symbology), add(e), rd_endElement(e), rd_assignElementToView(scene.view, e, 0);
+      };
+      at(20, rd_defineMatSymb(blue, fill, 9, 0), [&](RDElement* e) {
+        const double line[] = {4, 24, 60, 24, 60, 90, 4, 90};
+        fill ? rd_addShape2d(e, 4, line, 1) : rd_addLineStrip2d(e, 2, line);
+      });
+      at(50, rd_defineMatSymb(halfRed, halfRed, 1, 0), [](RDElement* e) {
+        const double pane[] = {20, 5, 50, 5, 50, 43, 20, 43};
+        rd_addShape2d(e, 4, pane, 1);
+      });
+      rd_paintFrame(scene.view, 9, nullptr, nullptr);
+      const Picture picture = scene.picture();
+      EXPECT_EQ(picture.at(10, 24), seenBlue);
+      EXPECT_NE(picture.at(35, 24), picture.at(35, 10)) << "the line shows through";
+      EXPECT_NE(picture.at(35, 24), picture.at(35, 35)) << "the line shows through";
+    }
 }
 
 TEST(Passes, BordersOfTransparentLinesFadeIntoDarkPaper) {
