@@ -47,7 +47,9 @@ void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indic
 
 // Whether faces that are lit, and nothing more, can be left to other threads as they are.
 bool RDKelvor::leavesFaces() {
-  if (!context_ || countFaces_ || detail_ || !colourWrite_ || !isLit() || !bands_.takesWork()) return false;
+  if (!context_ || countFaces_ || detail_ || late_.strokes.anyText() || !colourWrite_ || !isLit() ||
+      !bands_.takesWork())
+    return false;
   kelvor::readView(*context_, view_);
   return true;
 }

@@ -1,5 +1,6 @@
 // Draws characters: each pixel as much as their outlines cover of it.
 #include <algorithm>
+#include <cmath>
 
 #include "kelvor/raster/mask.h"
 #include "kelvor/rdkelvor.h"
@@ -7,7 +8,7 @@
 using kelvor::ClipRect;
 
 // Finds the characters that show, and the pixels that they touch; false when there are none.
-bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area) {
+bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area, bool withMasks) {
   const ClipRect& clip = draw_.state.clip;
   kelvor::GlyphMasks& known = kelvor::GlyphMasks::ofProcess();
   glyphPlaces_.begin(projection_, run);
@@ -21,14 +22,14 @@ bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area) {
   }
   area = {clip.right, clip.bottom, clip.left, clip.top};
   for (const kelvor::PlacedGlyph& g : glyphs_) {
-    const kelvor::GlyphMasks::Entry* mask = known.find(g);
+    const kelvor::GlyphMasks::Entry* mask = withMasks ? known.find(g) : nullptr;
     const ClipRect box = mask ? mask->box() : g.place().box(*g.shape);
     const ClipRect on{g.column + box.left, g.row + box.top, g.column + box.right, g.row + box.bottom};
     if (on.left == on.right || on.left >= clip.right || on.right <= clip.left || on.top >= clip.bottom ||
         on.bottom <= clip.top)
       continue;
     area = around(area, on);
-    if (!mask) mask = known.make(g, box);
+    if (!mask && withMasks) mask = known.make(g, box);
     if (mask) {
       const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
       masks_.push_back({known.rows(*mask), on.left, on.top, mask->width, mask->height, z, g.dzdx, g.dzdy});
@@ -56,10 +57,13 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     kelvor::readView(*context_, view_);
     project();
     ClipRect area;
-    const bool waits = keepsLines() && !run.shapes[0]->middle.ends.empty() && !late_.strokes.isFull();
-    if (!placeGlyphs(run, area) || !prepareDraw(0, &area, waits ? Lines : Soft)) return;
+    const bool isText = run.shapes[0]->middle.ends.empty();
+    const bool waits = keepsLines() && (isText ? keepsText() : !late_.strokes.isFull());
+    if (!placeGlyphs(run, area, !waits) || !prepareDraw(0, &area, waits ? Lines : Soft)) return;
     if (!waits) prepareMasks();
     size_t painted = 0;
+    const size_t first = late_.strokes.count();
+    float nearest = -INFINITY;
     const auto paintMasks = [&](size_t end) {
       if (painted < end) bands_.masks(glyphDraw_, {&masks_[painted], &masks_[0] + end});
       painted = end;
@@ -74,8 +78,13 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
       if (!middle.ends.empty()) middle = glyphPlaces_.onRaster(middle, equalDepthPass_ ? &g : nullptr);
       kelvor::GlyphItem item{{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
       if (!waits && !plans_ && middle.isEven) item.middle = {};
-      waits ? keepStroke(item) : bands_.glyph(glyphDraw_, item, !g.shape->id);
+      if (!waits)
+        bands_.glyph(glyphDraw_, item, !g.shape->id);
+      else
+        isText ? keepCharacter(item) : keepStroke(item);
+      nearest = std::max(nearest, z + depthOffset_);
     }
+    if (waits && isText) late_.strokes.joinText(first, area, nearest);
     paintMasks(masks_.size());
   });
   set_ = {};

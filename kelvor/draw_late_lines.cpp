@@ -22,8 +22,8 @@ namespace Ask = kelvor::Ask;
 bool RDKelvor::keepsLines() const { return (view_.linesWait || equalDepthPass_) && depthTest_ && !plans_; }
 
 // Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
-// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it. In lists that are
-// painted in their order glass and texts lie on all lines before them.
+// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it. Where elements are
+// painted in their order, as the glass of plans is, too, glass and texts lie on all lines before them.
 bool RDKelvor::endsWaiting(bool isLines) const {
   if (countFaces_ || light_.depth) return false;
   const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked,
@@ -141,6 +141,42 @@ void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   }
   late_.strokes.add(uint32_t(late_.lines.size()), stroke);
   late_.add(stripPlaces_, nullptr, seen, hidden, LateLines::Strip | LateLines::Stroke, stripEnds_);
+}
+
+// In lists that are painted in their order a text lies on the lines before it. Faces that come later in its plane lie
+// on the text, but not on those lines: so it waits among them.
+bool RDKelvor::keepsText() const {
+  return context_->passKind == PassKind::Overlay && !late_.empty() && late_.strokes.haveRoomForText() && colourWrite_ &&
+         !countFaces_ && !light_.depth;
+}
+
+void RDKelvor::keepCharacter(kelvor::GlyphItem character) {
+  latePass_ = {multiplyPass_, equalDepthPass_};
+  kelvor::LineLook look = lineLook();
+  look.width = 1, look.pattern = 0, look.asksPixels = true;
+  const kelvor::ClipRect& box = character.box;
+  const auto corner = [&](int x, int y) {
+    return Vec3f{float(character.column + x), float(character.row + y), character.z};
+  };
+  const Vec3f across[] = {corner(box.left, box.top), corner(box.right, box.bottom)};
+  character.middle.isEven = true;
+  late_.strokes.add(uint32_t(late_.lines.size()), character);
+  late_.add(across, nullptr, late_.use(look), LateLines::noLook, LateLines::Strip | LateLines::Stroke);
+}
+
+// What is drawn next covers them.
+void RDKelvor::paintTextBelow(const kelvor::ClipRect& area) {
+  float depth = INFINITY;
+  for (const Vec3f& p : std::span(projected_).first(set_.count)) depth = std::min(depth, p.z + depthOffset_);
+  if (projection_.perspective) depth = -INFINITY;
+  const Restore texel(texel_, kelvor::Texel::None);
+  bands_.begin();
+  late_.strokes.takeTexts(area, depth, [&](uint32_t number) {
+    LateLines::Line& line = late_.lines[number];
+    const LineParts::Part whole{number, {0, 0}, {0, 1}, Place::Seen, true};
+    paintLateStroke({&whole, 1}, Place::Seen, line.look);
+    line.kind |= LateLines::Unseen;
+  });
 }
 
 namespace {

@@ -38,6 +38,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   if (late_.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   kelvor::readView(*context_, view_);
   if (!set_.isProjected) project();
+  if (late_.strokes.anyText() && !(isLines && keepsLines()) && setClip()) paintTextBelow(area ? *area : reach());
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
   const bool amongLate = isInScene(), inScene = amongLate && !look_.alphaMode;

@@ -41,9 +41,11 @@ void LateLines::take(LateLines& others) {
 }
 
 bool LateLines::differ() const {
+  const auto isLine = [this](const Line& l) { return !isText(l); };
   const auto colour = [this](const Line& l) { return looks[l.look].state.packedColour; };
-  return std::ranges::any_of(lines,
-                             [&](const Line& l) { return l.kind & Coloured || colour(l) != colour(lines.front()); });
+  const auto first = std::ranges::find_if(lines, isLine);
+  return std::any_of(first, lines.end(),
+                     [&](const Line& l) { return isLine(l) && (l.kind & Coloured || colour(l) != colour(*first)); });
 }
 
 bool LateLines::nearestLayerIsLast() const {
@@ -54,7 +56,8 @@ bool LateLines::nearestLayerIsLast() const {
 
 void LateLines::gather(const Line& line, LineDepths& depths) const {
   const float layer = layerOf(line);
-  for (size_t i = 0; i + 1 < line.count && !(line.kind & Unseen); ++i) {
+  const bool counts = !(line.kind & Unseen) && !isText(line);
+  for (size_t i = 0; i + 1 < line.count && counts; ++i) {
     const auto [from, to] = endsOf(line, i);
     depths.add({from.x, from.y, from.z + layer}, {to.x, to.y, to.z + layer});
   }
@@ -214,6 +217,7 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
   const Spot start{0, 0}, end{segments - 1, 1};
   runs_.clear(), asked_.clear(), covered_.clear(), painted_.clear(), far_ = isFar(at);
   if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Beside, true});
+  if (all.isText(line)) return parts.push_back({number, start, end, Place::Seen, true});
   for (uint32_t i = 0; i < segments; ++i) ask(all, line, i, lines, painted);
   const size_t n = asked_.size();
   const bool reachesOut = look.width > 1 && !far_;  // where it turns

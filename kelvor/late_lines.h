@@ -37,7 +37,7 @@ class LateLines {
     Unseen = 8,     // it only lets the pattern run on
     Coloured = 16,  // a colour for each place
     Turns = 32,     // towards the eye or away within a pixel: the ends of each segment in space
-    Stroke = 64,    // the middle of one of `strokes`, which is painted in its place
+    Stroke = 64,    // the middle of one of `strokes`, which is painted in its place, or across a character there
     Joined = 128,   // it ends where a line began that leads to the place behind all of its own
   };
   struct Ends {
@@ -53,6 +53,8 @@ class LateLines {
   bool empty() const { return lines.empty(); }
   // Whether colours tell which of two lines comes first.
   bool differ() const;
+  // Whether it is a character.
+  bool isText(const Line& l) const { return looks[l.look].asksPixels; }
   float layerOf(const Line& l) const { return looks[l.look].state.depthOffset; }
   bool nearestLayerIsLast() const;
   void clear() {

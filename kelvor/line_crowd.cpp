@@ -14,7 +14,7 @@ namespace {
 
 // Whether it makes no difference how often lines paint a pixel, nor where in it.
 bool fillsPixels(const LineLook& l) {
-  return l.width == 1 && !l.pattern && !(l.features & Ask::Blend) && !l.state.smoothed;
+  return l.width == 1 && !l.asksPixels && !l.pattern && !(l.features & Ask::Blend) && !l.state.smoothed;
 }
 
 // Whether the same pixels are free for both, and get the same marks.

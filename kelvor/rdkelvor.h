@@ -267,6 +267,9 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   uint32_t hiddenLook();
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
   void keepStroke(const kelvor::GlyphItem& stroke);
+  bool keepsText() const;
+  void keepCharacter(kelvor::GlyphItem character);
+  void paintTextBelow(const kelvor::ClipRect& area);
   void thinOutLines();
   void paintLateLines();
   // Nothing that waits comes later than this.
@@ -286,7 +289,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
                      const kelvor::LineJoint& start);
   void paintBySegments(const kelvor::LateLines::Line& line, PartsOfLine parts, Place place);
   // draw_glyphs.cpp
-  bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
+  bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area, bool withMasks);
   void prepareMasks();
 
   // draw_faces.cpp

@@ -226,6 +226,31 @@ TEST(Passes, GlassOfPlansLetsLinesThrough) {
     }
 }
 
+TEST(Passes, LinesOfOrderedPlansLieOnAreasThatFollowAText) {
+  const double origin[] = {0, 0}, x[] = {10, 0, 0}, y[] = {0, -10, 0};
+  const RDGlyphRecord block[] = {
+      {0, 0, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {1, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const uint16_t code = 'O';
+  rd_addGlyphToFont(1, code, origin, 4, block, 1);
+  Scene scene;
+  const double corners[][3] = {{0, 0, -10}, {64, 0, -10}, {0, 48, -10}, {0, 0, 100}};
+  rd_defineFrustum2d(scene.view, corners[0], corners[1], corners[2], corners[3]);
+  rd_setDispListAttributes(scene.view, 1), rd_viewSmooth(scene.view, 0, 1);
+  const double line[] = {4, 24, 60, 24}, area[] = {35, 5, 55, 5, 55, 43, 35, 43};
+  scene.element(rd_defineMatSymb(blue, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip2d(e, 2, line); });
+  for (const double left : {10, 30})  // the area covers half of the second one
+    scene.element(rd_defineMatSymb(red, 0, 1, 0), [&](RDElement* e) {
+      const double place[] = {left, 29, 0};
+      rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr);
+    });
+  scene.element(rd_defineMatSymb(green, green, 1, 0), [&](RDElement* e) { rd_addShape2d(e, 4, area, 1); });
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(15, 24), seenRed) << "the text lies on the line";
+  EXPECT_EQ(picture.at(37, 21), picture.at(50, 30)) << "the area lies on the text";
+  EXPECT_EQ(picture.at(37, 24), seenBlue) << "the line lies on the area";
+  EXPECT_EQ(picture.at(50, 24), seenBlue);
+}
+
 TEST(Passes, BordersOfTransparentLinesFadeIntoDarkPaper) {
   Scene scene;
   const float black[] = {0, 0, 0};
