@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "draw/draw_context.h"
+#include "draw/projection.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ class ToPixels {
       seen = seen * f;
       if (factor) *factor = f;
     }
-    if (view_.plotRotated) seen = turned(view_.plotMatrix, seen);
+    if (view_.plotRotated) seen = turnedInView(view_, view_.plotMatrix, seen);
     return {(seen.x - view_.def.xMin) * view_.pixelsPerUnit[0] + float(view_.deviceOrigin[0]),
             (seen.y - view_.def.yMin) * view_.pixelsPerUnit[1] + float(view_.deviceOrigin[1])};
   }

@@ -85,7 +85,8 @@ void updateProjection(RDRenderState& state) {
   }
   if (state.plotRotated) {
     const float* const m = state.plotMatrix;
-    const float aspect = (box.right - box.left) / (box.top - box.bottom);
+    const float aspect =
+        (box.right - box.left) * state.pixelsPerUnit[0] / ((box.top - box.bottom) * state.pixelsPerUnit[1]);
     for (auto& row : p) {
       const float x = row[0], y = row[1];
       row[1] = m[3] * y + m[1] * aspect * x;

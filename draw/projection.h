@@ -29,6 +29,14 @@ inline Vec2d boxPoint(const ViewDefinition& def, Vec2f part) {
   return {between(def.xMin, def.xMax, part.x), between(def.yMax, def.yMin, part.y)};
 }
 
+// Turns a place in the view, as its pixels are turned on a plot: in a viewlet units need not be as high as wide there.
+template <class T>
+Vec2<T> turnedInView(const RDRenderState& state, const float (&matrix)[4], Vec2<T> p) {
+  const T height = T(state.pixelsPerUnit[1]) / T(state.pixelsPerUnit[0]);
+  p = turned(matrix, Vec2<T>{p.x, p.y * height});
+  return {p.x, p.y / height};
+}
+
 // What of an area of the window lies in the view's box, which may be turned on a plot.
 Rect clipToBox(const RDRenderState& state, const Rect& area);
 // The outline of that part, in pixels. Below three corners there is none.

@@ -55,7 +55,7 @@ std::vector<Vec2d> seenBox(const RDRenderState& state, const Rect& area) {
   const double sx = state.pixelsPerUnit[0], sy = state.pixelsPerUnit[1];
   const Vec2d middle{(double(def.xMin) + def.xMax) / 2, (double(def.yMin) + def.yMax) / 2};
   const auto turn = [&](const float(&matrix)[4], Vec2d p) {
-    return state.plotRotated ? middle + turned(matrix, p - middle) : p;
+    return state.plotRotated ? middle + turnedInView(state, matrix, p - middle) : p;
   };
   const auto seen = [&](int32_t x, int32_t y) {
     return turn(state.plotInverse, {(x - v.x) / sx + def.xMin, def.yMax - (y - v.y) / sy});

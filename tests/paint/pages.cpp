@@ -137,12 +137,13 @@ TEST(Pages, CutViewletsAtTheBorderOfTheirView) {
   }
 }
 
-// Also those without a background of their own, and those that an element frames.
+// Also those without a background of their own, those that an element frames, and those that stretch their view.
 TEST(Pages, HideWhatLiesUnderATurnedViewlet) {
   const double middle[] = {60, 60, 0}, all[4][3] = {{0, 0, -9}, {120, 0, -9}, {0, 120, -9}, {0, 0, 9}};
-  const double part[4][3] = {{30, 40, -9}, {90, 40, -9}, {30, 80, -9}, {30, 40, 9}};
   const double shape[] = {45, 30, 0, 120, 30, 0, 120, 90, 0, 45, 90, 0};
-  for (const bool framed : {false, true}) {
+  Picture first;
+  for (const auto& [framed, height] : {std::pair(true, 40.0), {false, 40.0}, {false, 80.0}}) {
+    const double part[4][3] = {{30, 20, -9}, {90, 20, -9}, {30, 20 + height, -9}, {30, 20, 9}};
     Scene scene(120, 120);
     RDView* const plan = rd_createView();
     rd_viewWireframe(plan, 0, 0);
@@ -158,6 +159,10 @@ TEST(Pages, HideWhatLiesUnderATurnedViewlet) {
     const double seen = framed ? 45 * 40 : 60 * 40;
     EXPECT_NEAR(double(page.count(seenGreen)), seen, 60) << framed;
     EXPECT_NEAR(double(page.count(seenRed)), 120 * 120 - seen, 120) << framed;
+    if (height > 40)
+      EXPECT_TRUE(samePicture(page, first));
+    else
+      first = page;
   }
 }
 
