@@ -58,7 +58,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void beginSoftPass() override;
 
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
-  void recolourGround(const Rect& area, const float* from, const float* to, float alpha) override;
+  void recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float alpha) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;

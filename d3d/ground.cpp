@@ -1,6 +1,7 @@
 // What happens to a picture as a whole.
 #include <bit>
 
+#include "base/area_list.h"
 #include "d3d/device_glib.h"
 #include "d3d/screen.h"
 
@@ -55,7 +56,7 @@ gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use use) 
   return device_->copy(*copy, 0, 0, picture, {0, 0, frame_->width, frame_->height}) ? copy : nullptr;
 }
 
-void DeviceGlib::recolourGround(const Rect& area, const float* from, const float* to, float) {
+void DeviceGlib::recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float) {
   if (!frame_ || packColor(from) == packColor(to)) return;
   completePicture();
   changePaper(packColor(from), packColor(to));
@@ -67,7 +68,13 @@ void DeviceGlib::recolourGround(const Rect& area, const float* from, const float
   if (!draw.constants[1].data || !draw.textures[0].texture) return;
   draw.targets.colours[0] = {frame_->colour.get()};
   draw.depth.test = true;  // passes where nothing was drawn, for that has the depth 0
-  fill(area, draw);
+  const Rect s = intersection(area, stays);
+  if (isEmpty(s)) return fill(area, draw);
+  const int32_t right = area.x + area.w, bottom = area.y + area.h;
+  fill({area.x, area.y, area.w, s.y - area.y}, draw);
+  fill({area.x, s.y, s.x - area.x, s.h}, draw);
+  fill({s.x + s.w, s.y, right - s.x - s.w, s.h}, draw);
+  fill({area.x, s.y + s.h, area.w, bottom - s.y - s.h}, draw);
 }
 
 void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {

@@ -94,10 +94,9 @@ Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
   }
 }
 
-void Strokes::reach(Reach& all, size_t stroke, const View& view) const {
-  const Reach r = reachOf(order_[stroke], view);
-  all.left = std::min(all.left, r.left), all.top = std::min(all.top, r.top);
-  all.right = std::max(all.right, r.right), all.bottom = std::max(all.bottom, r.bottom);
+static Reach around(const Reach& a, const Reach& b) {
+  return {std::min(a.left, b.left),     std::min(a.top, b.top), std::max(a.right, b.right),
+          std::max(a.bottom, b.bottom), std::min(a.far, b.far), std::max(a.near, b.near)};
 }
 
 static gpu::Area pixelsAround(const Reach& all) {
@@ -107,13 +106,13 @@ static gpu::Area pixelsAround(const Reach& all) {
 }
 
 gpu::Area Strokes::place(const View& view) {
-  for (; measured_ < order_.size(); ++measured_) reach(around_, measured_, view);
+  for (; measured_ < order_.size(); ++measured_) around_ = d3d::around(around_, reachOf(order_[measured_], view));
   return pixelsAround(around_);
 }
 
 gpu::Area Strokes::place(const View& view, size_t first) const {
   Reach all = nowhere;
-  for (; first < order_.size(); ++first) reach(all, first, view);
+  for (; first < order_.size(); ++first) all = d3d::around(all, reachOf(order_[first], view));
   return pixelsAround(all);
 }
 
@@ -213,15 +212,41 @@ std::optional<float> Strokes::levelOf(uint32_t stroke, const View& view) const {
   }
 }
 
+struct Strokes::Placed {
+  uint32_t run;  // of things that may swap, or one that may not: those have odd numbers
+  bool loose;
+  float level;
+  uint32_t plane, stroke;
+  float depth;
+  size_t end;
+};
+
+// What lies in one plane goes past the strokes that may not swap, as long as it is beside them: before nearer ones, and
+// behind farther ones.
+void Strokes::passBeside(std::vector<Placed>& placed, const View& view) const {
+  constexpr size_t most = 64;                     // each takes time
+  std::vector<std::pair<uint32_t, Reach>> fixed;  // their planes
+  for (const Placed& p : placed)
+    if (p.run & 1) fixed.emplace_back(p.plane, reachOf(p.stroke, view));
+  if (fixed.empty() || fixed.size() > most) return;
+  for (size_t i = 0, next; i < placed.size(); i = next) {
+    const Placed first = placed[i];
+    Reach all = nowhere;
+    for (next = i; next < placed.size() && placed[next].run == first.run && placed[next].plane == first.plane; ++next)
+      if (!(first.run & 1)) all = around(all, reachOf(placed[next].stroke, view));
+    if (first.run & 1 || first.loose) continue;
+    const auto isBeside = [&](const Reach& r) {
+      return r.right + 1 < all.left || all.right + 1 < r.left || r.bottom + 1 < all.top || all.bottom + 1 < r.top;
+    };
+    size_t to = first.run / 2;  // so many come before it
+    while (to < fixed.size() && fixed[to].first < first.plane && isBeside(fixed[to].second)) ++to;
+    if (to == first.run / 2)
+      while (to > 0 && fixed[to - 1].first > first.plane && isBeside(fixed[to - 1].second)) --to;
+    for (size_t k = i; k < next; ++k) placed[k].run = uint32_t(2 * to);
+  }
+}
+
 size_t Strokes::sortByDepth(const View& view) {
-  struct Placed {
-    uint32_t run;  // of things that may swap, or one that may not
-    bool loose;
-    float level;
-    uint32_t plane, stroke;
-    float depth;
-    size_t end;
-  };
   std::vector<Placed> placed;
   placed.reserve(order_.size());
   constexpr size_t crowd = 2000;  // of which nobody sees whose soft side lies over whose
@@ -238,7 +263,7 @@ size_t Strokes::sortByDepth(const View& view) {
     if (!placed.empty()) {
       Placed& last = placed.back();
       last.end = placeOf(stroke);
-      sorted &= run != last.run || loose > last.loose || (loose == last.loose && level >= last.level - samePlane);
+      sorted &= loose > last.loose || (loose == last.loose && level >= last.level - samePlane);
     }
     placed.push_back({run, loose, level, 0, stroke, depths_[i], words_.size()});
     run += stays;
@@ -250,7 +275,10 @@ size_t Strokes::sortByDepth(const View& view) {
       const Placed& before = placed[i - 1];
       placed[i].plane = before.plane + (placed[i].loose != before.loose || placed[i].level - before.level > samePlane);
     }
-    std::ranges::sort(placed, {}, [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); });
+    const auto inOrder = [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); };
+    std::ranges::sort(placed, {}, inOrder);
+    passBeside(placed, view);
+    std::ranges::sort(placed, {}, inOrder);
     std::vector<uint32_t> words;
     words.reserve(words_.size()), order_.clear(), depths_.clear();
     for (const Placed& p : placed) {

@@ -180,6 +180,8 @@ class Strokes {
   // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
   // hide nothing. Lines that slope may lie before and behind the same thing: they come last, from the answer on.
   size_t sortByDepth(const View& view);
+  struct Placed;
+  void passBeside(std::vector<Placed>& placed, const View& view) const;
   // The depth of what lies in a plane along the screen; none for what does not.
   std::optional<float> levelOf(uint32_t stroke, const View& view) const;
   void drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task, const View& view, Vec2<int32_t> pageEnd,
@@ -199,7 +201,6 @@ class Strokes {
   // About how many pixels a face or a piece of a wide line covers; others cover few.
   uint64_t coverOf(uint32_t stroke, const View& view) const;
   Reach reachOf(uint32_t stroke, const View& view) const;
-  void reach(Reach& all, size_t stroke, const View& view) const;  // grows it
   // Its depths as seen from a plane with the slope of a character: so those of one string do not hide each other.
   Reach reachOver(const Mask& slope, uint32_t stroke, const View& view) const;
 

@@ -80,8 +80,10 @@ class RDGlib {
   static constexpr uint32_t Depth = 1, Stencil = 2, Colour = 4;  // planes; the colour becomes the word of packColor
   static constexpr Rect wholePicture{0, 0, 1 << 30, 1 << 30};
   virtual void clear(const Rect& /*area*/, uint32_t /*planes*/, const float* /*rgba*/) {}
-  // Where nothing was drawn, one colour becomes another with this alpha. The two exchanged and 0 take it back.
-  virtual void recolourGround(const Rect& /*area*/, const float* /*from*/, const float* /*to*/, float /*alpha*/) {}
+  // Where nothing was drawn, and outside of a part that stays, one colour becomes another with this alpha. The two
+  // exchanged and 0 take it back.
+  virtual void recolourGround(const Rect& /*area*/, const Rect& /*stays*/, const float* /*from*/, const float* /*to*/,
+                              float /*alpha*/) {}
   // What was drawn there lies farthest away from now on; only where the stencil has all the bits.
   virtual void clearDrawnDepth(const Rect& /*area*/, uint32_t /*bits*/) {}
   // What is drawn between them is hidden by nothing that was there before, and leaves the depths as they were.

@@ -179,7 +179,7 @@ int32_t bindGlib(RDView& view, uint32_t asked, uint32_t& request, uint32_t& fram
   const bool wantAlpha = asked & (paint::IntoTexture | paint::RecordTexture);
   window.losses.shadows = hasShadows(view, asked);
   const int32_t status = bindPicture(window, request & picture::Saved, wantAlpha);
-  if (status == 0 && window.fullView && !window.shown.canGoOn()) window.shown.is = ShownPicture::Is::Elements;
+  if (status == 0 && window.fullView && !window.shown.canGoOn()) window.shown.is = ShownPicture::Is::Current;
   bindTarget(view, status == 0);
   if (view.drawContext.softTarget) view.drawContext.softTarget->forgetLines();
   if (status == 0) frameKind = request & picture::Full ? picture::Full : picture::Dynamic;

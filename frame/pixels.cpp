@@ -122,7 +122,7 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
       std::copy_n(in, 3, out), out[3] = 0;
   }
   window.frame->state = RDFrameBuffers::ColorCurrent;
-  window.shown.is = ShownPicture::Is::HostsPixels;
+  window.shown.takeFromHost(area);
   window.damage.note(area);
   return 0;
 }
@@ -162,7 +162,7 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   });
   surface.hasAlpha = alpha;
   window.frame->state = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
-  window.shown.is = ShownPicture::Is::HostsPixels;
+  window.shown.takeFromHost(clear ? Rect{0, 0, window.width, window.height} : Rect(area));
   window.damage.note({0, 0, window.width, window.height});  // the tones of all may change
   return 0;
 }

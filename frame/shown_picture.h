@@ -4,10 +4,11 @@
 #include "base/area_list.h"
 
 struct ShownPicture {
-  // Whose pixels they are. Only the host can paint its own again: nothing that lies under them is ever stale. After the
-  // others a picture has to begin anew: what a metered paint measured, and what went with its device.
-  enum class Is : uint8_t { Elements, HostsPixels, Measured, Lost } is = Is::Elements;
+  // After the others a picture has to begin anew: what a metered paint measured, and what went with its device.
+  enum class Is : uint8_t { Current, Measured, Lost } is = Is::Current;
 
+  // Around pixels of the host. Only it can paint them again: nothing that lies under them is ever stale.
+  Rect hosts;
   AreaList stale;               // to be painted anew once the rest is done
   Rect begun;                   // the part of it that was stopped
   bool startsOver = false;      // what was stopped cannot go on: a picture with shadows
@@ -16,9 +17,10 @@ struct ShownPicture {
   int64_t paintTook = 0, scrollTook = 0;
 
   // What is large and has very many points takes as long for a strip as for the whole.
-  bool stripsAreSlow() const { return is == Is::Elements && paintTook && scrollTook > paintTook; }
-  bool canGoOn() const { return is <= Is::HostsPixels; }
+  bool stripsAreSlow() const { return canGoOn() && isEmpty(hosts) && paintTook && scrollTook > paintTook; }
+  bool canGoOn() const { return is == Is::Current; }
   bool owes() const { return !canGoOn() || !stale.empty() || !isEmpty(begun); }
+  void takeFromHost(const Rect& area) { is = Is::Current, hosts = around(hosts, area); }
   // All is painted from the first element on.
   void beginAnew() { stale.clear(), begun = {}, startsOver = false; }
 };

@@ -95,7 +95,7 @@ void Bands::handOver() {
 }
 
 void Bands::settle() {
-  if (late_.refers) endLate();
+  if (late_.refersToTextures || late_.refersToMasks) endLate();
   if (!current_ || (current_->empty() && !inFlight_)) return;
   Crew& crew = Crew::ofProcess();
   if (inFlight_) crew.finish();
@@ -195,7 +195,7 @@ uint16_t Bands::number(Kept& kept) {
     takeToWrite(reinterpret_cast<const std::byte*>(b.draws.data() + b.draws.size() + ahead - 1), sizeof(Draw));
   if (discs) copy.disc.weights = const_cast<float*>(b.extra(d.disc.weights, discs));
   if (d.state.pattern) copy.state.patternSteps = b.extra(d.state.patternSteps, patternSteps);
-  if (d.state.texture) copy.state.texture = b.extra(d.state.texture, 1), late_.refers |= isLate_;
+  if (d.state.texture) copy.state.texture = b.extra(d.state.texture, 1), late_.refersToTextures |= isLate_;
   kept.serial_ = b.serial, kept.number_ = uint16_t(b.draws.size() - 1);
   return kept.number_;
 }
@@ -313,7 +313,7 @@ void Bands::masks(Kept& kept, std::span<const Mask> masks) {
   }
   if (paintsNow()) return kept->masks(kept->state, masks);
   const ClipRect& clip = kept->state.clip;
-  late_.refers |= isLate_;
+  late_.refersToMasks |= isLate_;
   for (; !masks.empty(); masks = masks.subspan(std::min(masks.size(), Item::mostMasks))) {
     const std::span part = masks.first(std::min(masks.size(), Item::mostMasks));
     int top = clip.bottom, end = clip.top;

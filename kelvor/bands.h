@@ -72,7 +72,10 @@ class Bands final : public Waiting {
   bool anyLateIn(std::span<const float> planes) const { return late_.hasIn(planes); }
   bool anyLateIn(const ClipRect& area) const { return late_.hasIn(area); }
   // Late draws of a picture that is shown before its end, and goes on later.
-  LateDraws pauseLate() const { return late_; }
+  LateDraws pauseLate() {
+    late_.keepMasks(), settle();
+    return late_;
+  }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }
   void forgetLate() { late_.clear(); }
   // This draw is painted at once.

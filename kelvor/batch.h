@@ -116,6 +116,7 @@ struct DrawnItems {
   ItemList items;
   std::byte* const extras = memory.get() + ItemList::sizeFor(size, mostItems);
   size_t extrasUsed = 0;
+  size_t withOwnMasks = 0;  // of late items, the first ones: see LateDraws::keepMasks
   std::vector<Draw> draws;
   Store store;
   float work = 0;
@@ -125,7 +126,7 @@ struct DrawnItems {
   void reset() {
     items.useMemory(memory.get(), size, mostItems);
     draws.clear(), store.reset(), forgetDraws();
-    extrasUsed = 0, work = 0;
+    extrasUsed = withOwnMasks = 0, work = 0;
   }
   // The number of a draw like this, when it is one of the last ones: elements of a few kinds follow each other.
   std::optional<uint16_t> find(const Draw& draw) const {

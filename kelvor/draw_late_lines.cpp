@@ -251,7 +251,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
     auto& picture = static_cast<kelvor::PausedPicture&>(*pausedBefore_);
     completeTiles(areaOf(target_));
-    hideAreas(), bands_.settle();
+    hideAreas();
     picture.late = bands_.pauseLate();
     const bool isNew = !picture.late.empty();
     if (tiles_) tiles_->paint();

@@ -62,10 +62,10 @@ void RDKelvor::clear(const Rect& area, uint32_t planes, const float* rgba) {
   clear(clearing);
 }
 
-void RDKelvor::recolourGround(const Rect& area, const float* from, const float* to, float alpha) {
+void RDKelvor::recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float alpha) {
   endLines();
   kelvor::Clearing change;
-  change.area = within(area);
+  change.area = within(area), change.stays = within(stays);
   change.ground = kelvor::Ground::Recoloured, change.emptyDepth = emptyDepth;
   change.word = packColor(to), change.oldWord = packColor(from);
   std::copy_n(to, 3, change.rgb), std::copy_n(from, 3, change.oldRgb);

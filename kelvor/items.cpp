@@ -297,7 +297,13 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
                   : addLight(t.word + at, c.light.word + at, t.stencil + at, width);
     if (c.ground == Ground::Lit && t.colour)
       addLight(t.colour + 3 * at, c.light.colour + 3 * at, t.stencil + at, width);
-    if (c.ground == Ground::Recoloured) recolour(t, c, at, width);
+    if (c.ground == Ground::Recoloured) {
+      const bool stays = y >= c.stays.top && y < c.stays.bottom && c.stays.left < c.stays.right;
+      const int left = stays ? std::clamp(c.stays.left, c.area.left, c.area.right) : c.area.right,
+                right = stays ? std::clamp(c.stays.right, c.area.left, c.area.right) : c.area.right;
+      recolour(t, c, at, size_t(left - c.area.left));
+      recolour(t, c, at + size_t(right - c.area.left), size_t(c.area.right - right));
+    }
     if (c.ground == Ground::SetAside) std::copy_n(t.depth + at, width, c.depthAside + at);
     if (c.ground == Ground::BroughtBack) bringBack(t.depth + at, c.depthAside + at, width, c.emptyDepth);
     if (c.depth) flat ? t.flat->set(y, c.emptyDepth) : fill(t.depth + at, width, c.emptyDepth);

@@ -68,6 +68,7 @@ struct Clearing {
   uint32_t word = 0;
   float rgb[3] = {}, alpha = 0;  // for float targets
   Ground ground = Ground::Stays;
+  ClipRect stays = {};   // what is not recoloured
   uint32_t oldWord = 0;  // its alpha does not count
   float oldRgb[3] = {};
   float* depthAside = nullptr;
@@ -105,6 +106,10 @@ struct Item {
   template <class T>
   const T* data() const {
     return reinterpret_cast<const T*>(this + 1);
+  }
+  template <class T>
+  T* data() {
+    return reinterpret_cast<T*>(this + 1);
   }
 };
 

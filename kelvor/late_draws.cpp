@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <tuple>
 #include <utility>
 
@@ -48,9 +49,32 @@ void LateDraws::sort() {
   if (runs_.size() < crowd && !std::ranges::is_sorted(runs_, {}, rankOf)) std::ranges::sort(runs_, {}, rankOf);
 }
 
+void LateDraws::keepMasks() {
+  if (!std::exchange(refersToMasks, false)) return;
+  endRun();
+  for (const Run& run : runs_) {
+    DrawnItems& from = *items_[run.items];
+    for (size_t i = std::max(run.from, from.withOwnMasks); i < run.end; ++i) {
+      if (from.items[i].kind != ItemKind::Masks) continue;
+      std::byte* const data = from.items[i].data<std::byte>();
+      for (size_t k = 0; k < from.items[i].count; ++k) {
+        Mask mask;  // its pointers need their alignment
+        std::memcpy(static_cast<void*>(&mask), data + k * sizeof mask, sizeof mask);
+        const size_t size = Mask::pitch(mask.width) * size_t(mask.height);
+        std::byte* const rows = from.store.take(size + 2 * Mask::beside);
+        if (!rows) return void(refersToMasks = true);
+        std::memcpy(rows + Mask::beside, mask.rows, size);
+        mask.rows = reinterpret_cast<const uint8_t*>(rows + Mask::beside);
+        std::memcpy(data + k * sizeof mask, &mask, sizeof mask);
+      }
+      from.withOwnMasks = i + 1;
+    }
+  }
+}
+
 void LateDraws::clear() {
   items_.clear(), runs_.clear(), planes_.clear();
-  refers = false;
+  refersToTextures = refersToMasks = false;
 }
 
 void LateDraws::useTarget(const RasterTarget& target) {

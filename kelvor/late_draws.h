@@ -60,7 +60,10 @@ class LateDraws {
   void useTarget(const RasterTarget& target);
   void clear();
 
-  bool refers = false;  // to textures or masks, which may change
+  // Copies masks that have not been copied yet, so that they stay. Without memory for them they go on referring.
+  void keepMasks();
+
+  bool refersToTextures = false, refersToMasks = false;  // which may change
 
  private:
   struct Run {

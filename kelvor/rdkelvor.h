@@ -145,7 +145,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   void keepMargin(const Rect& area, const Rect& around) override;
   void putMarginBack() override;
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
-  void recolourGround(const Rect& area, const float* from, const float* to, float alpha) override;
+  void recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float alpha) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
   void beginOwnDepth() override;
   void endOwnDepth() override;

@@ -116,7 +116,7 @@ void paintBackground(const Paint& paint, const Rect& area) {
     if ((asked & paint::Plot || !frame.isPart) && window->frame &&
         (settings().testmetergeom || !(asked & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
-      window->shown.is = ShownPicture::Is::Elements;
+      window->shown.is = ShownPicture::Is::Current, window->shown.hosts = {};
     }
   }
 
@@ -152,7 +152,7 @@ void finishFramePasses(const Paint& paint) {
   if (paint.asked & paint::Plot || view.frame.isPart || narrowed) state.restoreViewBounds();
 }
 
-void paintFullViewPass(RDView& view, bool faded) {
+void paintFullViewPass(RDView& view, const Rect& hosts, bool faded) {
   const RDWindowContext* const window = windowOf(&view);
   if (!window || !view.drawContext.glib) return;
   constexpr float white = 0.25f;  // of the faded paper
@@ -160,7 +160,8 @@ void paintFullViewPass(RDView& view, bool faded) {
   float light[4] = {0, 0, 0, own[3]};
   for (int i = 0; i < 3; ++i) light[i] = (1 - white) * own[i] + white;
   // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
-  view.drawContext.glib->recolourGround(window->clipRect, faded ? own : light, faded ? light : own, faded ? white : 0);
+  view.drawContext.glib->recolourGround(window->clipRect, hosts, faded ? own : light, faded ? light : own,
+                                        faded ? white : 0);
 }
 
 void setOverlay(RDView& view) {

@@ -11,8 +11,9 @@ struct RDView;
 void paintBackground(const Paint& paint, const Rect& area);
 // Ends it.
 void finishFramePasses(const Paint& paint);
-// Draws lie over a lighter background where nothing else was drawn, until it gets its own colour back.
-void paintFullViewPass(RDView& view, bool faded);
+// Draws lie over a lighter background where nothing else was drawn, until it gets its own colour back. Those of
+// the host stay as they are.
+void paintFullViewPass(RDView& view, const Rect& hosts, bool faded);
 // From here on things are drawn over the scene.
 void setOverlay(RDView& view);
 // Takes it back at the end of a frame, if it was begun.

@@ -49,12 +49,14 @@ int32_t paintSlots(const Paint& paint, InLights light) {
   if (list.queue(2).head) {
     // Where nothing was drawn, lines must not blend with an empty pixel. A viewlet's own background is drawn.
     const bool emptyPixels = view.windowContext || state.backgroundKind & 1;
-    const bool overBackground = status == 0 && window.shown.is != ShownPicture::Is::HostsPixels &&
-                                !context.immediateHighlight && !(paint.asked & paint::Export) && emptyPixels &&
-                                !hasBackdrop(view) && (state.wireframeDisplay || state.hiddenLineDisplay);
+    const bool overBackground = status == 0 && !context.immediateHighlight && !(paint.asked & paint::Export) &&
+                                emptyPixels && !hasBackdrop(view) &&
+                                (state.wireframeDisplay || state.hiddenLineDisplay);
+    // Those of the host are not empty, but where a part has been painted anew.
+    const Rect hosts = paint.asked & paint::Part ? Rect() : window.shown.hosts;
     const auto fillView = [&](bool faded) {
       const Restore clip(window.clipRect, ownArea(view, window));
-      paintFullViewPass(view, faded);
+      paintFullViewPass(view, hosts, faded);
     };
     if (overBackground) context.passKind = PassKind::Overlay;
     if (overBackground) fillView(true);

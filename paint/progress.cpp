@@ -114,7 +114,7 @@ void findStale(RDView& view, bool all) {
   std::vector<RDView*> places;
   forEachPlace(view, [&](RDView& place) { places.push_back(&place); });
   AreaList found;
-  const bool ours = view.windowContext->shown.is != ShownPicture::Is::HostsPixels;
+  const bool ours = isEmpty(view.windowContext->shown.hosts);
   bool covered = false;  // by something that has been painted
   for (size_t i = places.size(); i-- > 0;) {
     RDView& place = *places[i];

@@ -251,6 +251,24 @@ TEST(Passes, LinesOfOrderedPlansLieOnAreasThatFollowAText) {
   EXPECT_EQ(picture.at(50, 24), seenBlue);
 }
 
+TEST(Passes, GlassOnDarkPaperLooksAlikeBesidePixelsOfTheHost) {
+  Scene scene;
+  const float black[] = {0, 0, 0};
+  rd_defineBGColor(scene.view, black), rd_viewWireframe(scene.view, 0, 0);
+  scene.square(halfRed, 5, 5, 30);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture before = scene.picture();
+  const uint32_t pixel = 0x404040;  // the colour that paper has for a while
+  const double origin[] = {10, 10}, size[] = {12, 12};
+  rd_copyBGRAToHeal(scene.view, 60, 2, 4, 1, 1, &pixel, 1);
+  rd_paintFrame(scene.view, 9, origin, size);
+  EXPECT_EQ(scene.at(15, 15), before.at(15, 15)) << "in a part that is painted anew";
+  scene.square(halfRed, 40, 10, 15);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0), rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.at(45, 15), before.at(15, 15)) << "added";
+  EXPECT_EQ(scene.at(60, 2), pixel);
+}
+
 TEST(Passes, BordersOfTransparentLinesFadeIntoDarkPaper) {
   Scene scene;
   const float black[] = {0, 0, 0};

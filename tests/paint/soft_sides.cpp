@@ -63,4 +63,44 @@ TEST(SoftSides, KeepTheirOrderInAPlane) {
   }
 }
 
+// Also where something transparent elsewhere came between them.
+TEST(SoftSides, LieOverWhatAnOrderedPlanPaintsLater) {
+  Scene scene;
+  const double p0[] = {0, 48, 99}, p1[] = {64, 48, 99}, p2[] = {0, 0, 99}, p3[] = {0, 48, -99};
+  rd_defineFrustum2d(scene.view, p0, p1, p2, p3);
+  rd_setDispListAttributes(scene.view, 1), rd_viewWireframe(scene.view, 0, 1);
+  const auto square = [&](uint32_t line, uint32_t fill, double x, double y, double side, double depth) {
+    RDElement* const e = rd_beginElement2d(scene.cache, scene.nextId++, nullptr, depth);
+    const double corners[] = {x, y, x + side, y, x + side, y + side, x, y + side};
+    rd_setElemMatSymb(e, rd_defineMatSymb(line, fill, 2, 0)), rd_addShape2d(e, 4, corners, 1);
+    rd_endElement(e), rd_assignElementToView(scene.view, e, 0);
+  };
+  square(red, blue, 20.5, 8.4, 20, 10), square(green, 0xA0A0A0, 30.4, 16.3, 20, 7);
+  square(red, halfRed, 2, 30, 10, 8);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture whole = scene.picture();
+  const double beside[] = {16, 0}, size[] = {48, 48};
+  rd_paintFrame(scene.view, 9, beside, size);
+  EXPECT_TRUE(samePicture(scene.picture(), whole, 2));
+}
+
+TEST(SoftSides, OfTextWaitFromStepToStep) {
+  constexpr uint32_t withTheRest = 0x800;
+  const double origin[] = {0, 0}, x[] = {20, 0, 0}, y[] = {0, -20, 0}, places[] = {9.5, 40.3, 5, 32.5, 40.3, 5};
+  const RDGlyphRecord slope[] = {{0, 0, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {0.4, 1, 0, 1, 0, 1, {}}};
+  const uint16_t text[] = {'S', 'S'};
+  rd_addGlyphToFont(1, text[0], origin, 3, slope, 1);
+  Drawing drawing(0);
+  rd_setViewAttributes(drawing.view, rd_getViewAttributes(drawing.view) | withTheRest);
+  drawing.element(rd_defineMatSymb(red, 0, 1, 0),
+                  [&](RDElement* e) { rd_addTextString(e, 1, 2, 0, text, places, x, y, nullptr); });
+  drawing.area(blue, 2, 0), drawing.area(green, 36, 1);
+  const Picture whole = drawing.whole();
+  int steps = 1;
+  for (int first = 1; rd_timedPaint(drawing.view, 9, nullptr, nullptr, first, 0) == 100; first = 0) ++steps;
+  rd_paintLast(drawing.view, 9, nullptr, nullptr);
+  EXPECT_GT(steps, 1);
+  EXPECT_TRUE(samePicture(drawing.picture(), whole, 1));
+}
+
 }  // namespace

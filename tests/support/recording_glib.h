@@ -57,7 +57,7 @@ class RecordingGlib : public RDGlib {
   void clear(const Rect& a, uint32_t planes, const float* rgba) override {
     add("clear", a.x, a.y, a.w, a.h, planes, rgba != nullptr);
   }
-  void recolourGround(const Rect& a, const float*, const float*, float) override {
+  void recolourGround(const Rect& a, const Rect&, const float*, const float*, float) override {
     add("recolourGround", a.x, a.y, a.w, a.h);
   }
   void clearDrawnDepth(const Rect& a, uint32_t bits) override { add("clearDrawnDepth", a.x, a.y, a.w, a.h, bits); }
