@@ -266,14 +266,14 @@ Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {
 
 Vec2f SoftArea::toPixels(Vec2f step) const {
   const RDRenderState& view = *context_.renderState;
-  step = {step.x * scale_.x, step.y * scale_.y};
-  return view.plotRotated ? turned(view.plotMatrix, step) : step;
+  if (view.plotRotated) step = turnedInView(view, view.plotMatrix, step);
+  return {step.x * scale_.x, step.y * scale_.y};
 }
 
 Vec2f SoftArea::fromPixels(Vec2f step) const {
   const RDRenderState& view = *context_.renderState;
-  if (view.plotRotated) step = turned(view.plotInverse, step);
-  return {step.x / scale_.x, step.y / scale_.y};
+  step = {step.x / scale_.x, step.y / scale_.y};
+  return view.plotRotated ? turnedInView(view, view.plotInverse, step) : step;
 }
 
 SoftArea::Raster SoftArea::findRaster() const {

@@ -33,8 +33,8 @@ RD_API const RDMatSymb* rd_defineFullMatSymbCI(int32_t line_index, int32_t fill_
 RD_API const RDMatSymb* rd_defineMatSymbExt(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style,
                                             double world_width1, double world_width2, int32_t world_flag,
                                             uint32_t extended, uint32_t material);
-/* Blank areas cover what lies behind them. Lines of this symbology are neither painted nor exported, but found: give it
-   to areas and texts. */
+/* Blank areas cover what lies behind them; displays with edges show theirs, in the colour of the area. Lines of this
+   symbology are neither painted nor exported, but found: give it to areas and texts. */
 RD_API const RDMatSymb* rd_defineBlankMatSymb(uint32_t color);
 /* rd_defineBlankMatSymb with a colour index. */
 RD_API const RDMatSymb* rd_defineBlankMatSymbCI(int32_t index, uint32_t color);
