@@ -141,8 +141,11 @@ class RegionFill {
     }
     for (size_t i = 1; i < region_.count; ++i)
       size2 = std::max(size2, dot(points_[i] - *points_, points_[i] - *points_));
-    const float bulge = std::sqrt(size2 / view.squaredTolerance(nearest, 2));  // in pixels, more than there is
-    return std::clamp(int(std::ceil(std::log2(std::max(bulge, 1.0f)) / 2)), 0, SurfaceView::stripHalvings);
+    int halvings = 0;  // each leaves a fourth of the bulge
+    for (float bulge2 = size2 / view.squaredTolerance(nearest, 2); bulge2 > 1 && halvings < SurfaceView::stripHalvings;
+         bulge2 /= 16)
+      ++halvings;
+    return halvings;
   }
 
   void send(bool edges, bool fill, size_t vertexCount, const Vec3f* positions, size_t n, const uint16_t* indices) {
