@@ -443,7 +443,6 @@ void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const Face
 }
 
 bool Bands::leave(Kept& kept, FaceWork& work, FaceSource seen) {
-  if (isLate_) return false;  // a solid that is seen as flat, in the plane of a line
   if (current_->isFull()) handOver();
   work.draw = number(kept);
   Batch& b = *current_;

@@ -105,7 +105,7 @@ class Bands final : public Waiting {
   void faces(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
   // Whether other threads can make faces of what a draw gives.
   bool takesWork() { return several_ && canWait(); }
-  // Leaves such work to them; `seen` has the lights. False without memory for it, or where this draw waits.
+  // Leaves such work to them; `seen` has the lights. False without memory for it.
   bool leave(Kept& draw, FaceWork& work, FaceSource seen);
 
   // Lines and points go there from now on, and nothing is painted.

@@ -70,7 +70,7 @@ bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
     }
   }
   load({.count = isNoted ? 8u : 1u, .positions = corners, .normals = corners});
-  if (!prepareDraw(0)) return true;  // nothing of them is seen
+  if (!prepareDraw(0, nullptr, Solids)) return true;  // nothing of them is seen
   // Corners have colours of their own: elements that differ in nothing else are one draw.
   kelvor::KelvorDrawState& s = draw_.state;
   s.packedColour &= 0xFF000000, s.sourceTerms.r = s.sourceTerms.g = s.sourceTerms.b = 0;
