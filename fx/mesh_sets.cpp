@@ -157,7 +157,8 @@ void RDFXImp::findFacings(const MeshSet& set) {
     add(v[0], v[1], v[2]);
     if (corners == 4) add(v[2], v[3], v[0]);
   });
-  outward_ = !isSolid(set, view()) ? 0 : looksOut(set) ? 1 : -1;
+  // In wireframe display no side hides the other.
+  outward_ = view().wireframeDisplay || !isSolid(set, view()) ? 0 : looksOut(set) ? 1 : -1;
 }
 
 // The mesh's own edges, and those between its smooth faces that are silhouettes now.

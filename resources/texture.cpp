@@ -74,7 +74,7 @@ bool TextureRecord::load(const Source& source) {
   } else if (!colorBlock) {
     colorBlock.emplace();
   }
-  settle();
+  if (hasSize()) settle();  // nothing was drawn with a new one
   texels_ = std::move(texels);
   std::fill(std::begin(levels), std::end(levels), nullptr);
   for (size_t i = 0; i < count; ++i) levels[i] = texels_.data() + offsets[i];
@@ -91,7 +91,6 @@ bool TextureRecord::load(const Source& source) {
 }
 
 void TextureRecord::buildLevels() {
-  settle();
   const TexelJoin join = bytesPerTexel == 1 ? TexelJoin::Grey : alphaMode ? TexelJoin::AlphaWeighted : TexelJoin::Plain;
   for (size_t i = 1; i < levelCount; ++i)
     joinTexels(join, levels[i - 1], levelWidth(i - 1), levelHeight(i - 1), levels[i]);

@@ -198,6 +198,25 @@ TEST(Passes, EdgesOfGlassStayBehindThinLinesThatRunAlongBeforeThem) {
   EXPECT_GE(scene.picture().count(seenBlue), 35u) << "in two frames";
 }
 
+// The texels of a gradient are made when it is first drawn.
+TEST(Passes, LinesWaitForAreasWithNewGradients) {
+  Scene scene;
+  look(scene.view, 0);
+  const auto gradient = [](double angle) {
+    const uint32_t stops[] = {red, green};
+    return rd_defineFullMatSymb(0, 0, 1, 0, 0, 0, 0, rd_defineGradientFill(angle, 0, 1, 2, stops, 0, 0, 0), 0, 0);
+  };
+  const double line[] = {4, 9, 5, 60, 37, 5}, sign[] = {50, 3, 5, 60, 3, 5, 60, 9, 5},
+               area[] = {8, 2, 0, 55, 5, 0, 50, 44, 0, 10, 40, 0};
+  scene.element(rd_defineMatSymb(blue, 0, 2, 0), [&](RDElement* e) {
+    rd_addLineStrip(e, 2, line);
+    rd_setElemMatSymb(e, gradient(0.123)), rd_addShape(e, 3, sign, 1);
+  });
+  scene.element(gradient(0.234), [&](RDElement* e) { rd_addShape(e, 4, area, 1); });
+  const Picture first = scene.paint();
+  EXPECT_TRUE(samePicture(first, scene.paint()));
+}
+
 TEST(Passes, GlassOfPlansLetsLinesThrough) {
   for (const uint32_t sorted : {0, 1})
     for (const uint32_t fill : {0u, 0x80FF0000u}) {  // a line, and the outline of glass

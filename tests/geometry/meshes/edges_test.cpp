@@ -139,6 +139,18 @@ TEST(MeshEdges, SolidsLookTheSameWithoutTheirFarSide) {
   }
 }
 
+// A pyramid without its tip, which lies behind.
+TEST(MeshEdges, StayBehindInWireframeWhereAnotherOneIsHidden) {
+  const double points[] = {20, 20, 0,   80, 20, 0,   80, 80, 0,   20, 80, 0,
+                           40, 40, -60, 60, 40, -60, 60, 60, -60, 40, 60, -60};
+  const int32_t faces[] = {-1, 2, 3, 4, 8, 7, 6, 5, 1, 5, 6, -2, 2, 6, 7, 3, 3, 7, 8, 4, 4, 8, 5, 1};
+  BoundView view(100, 100);
+  view.element(symbology(), [&](RDElement* e) {
+    rd_addIndexedPolys(e, 4, 24, faces, nullptr, nullptr, points, nullptr, nullptr, nullptr, 0);
+  });
+  EXPECT_EQ(view.paint().at(50, 40), 0xC00000u);
+}
+
 // The faces around a corner may share their normal there, which looks away from the eye where some are seen.
 TEST(MeshEdges, StayHiddenAtSmoothCorners) {
   constexpr int32_t faces[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 2, 4, 8, 6, 4, 3, 7, 8};  // open behind
