@@ -148,11 +148,6 @@ void heedBookmarks(RDView& view) {
   });
 }
 
-Rect withMargin(RDView& view, const Rect& area) {
-  const int32_t m = isEmpty(area) ? 0 : marginOf(view);
-  return intersection({area.x - m, area.y - m, area.w + 2 * m, area.h + 2 * m}, view.renderState.viewport);
-}
-
 // Goes on with what of the window was begun anew, or begins it.
 int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
   ShownPicture& picture = view.windowContext->shown;
@@ -193,6 +188,11 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
 int32_t marginOf(RDView& view) {
   if (anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); })) return edgeRule::margin;
   return view.windowContext->isSoftened() ? besideSoft : 0;
+}
+
+Rect withMargin(RDView& view, const Rect& area) {
+  const int32_t m = isEmpty(area) ? 0 : marginOf(view);
+  return intersection({area.x - m, area.y - m, area.w + 2 * m, area.h + 2 * m}, view.renderState.viewport);
 }
 
 int32_t marginOfTile(RDView& view) {

@@ -11,6 +11,7 @@
 #include "frame/present.h"
 #include "frame/window_context.h"
 #include "paint/paint.h"
+#include "paint/progress.h"
 #include "platform/os.h"
 #include "view/kept.h"
 
@@ -33,15 +34,19 @@ Shift shiftAlong(float shift, int32_t start, int32_t extent, bool toStart) {
   return s;
 }
 
-// Adds the pixel of the moved picture next to a strip: it was the window's last one, where lines end too early.
-void addSeam(int32_t& from, int32_t& count, int32_t start, int32_t extent) {
-  const int32_t end = std::min(from + count + 1, start + extent);
-  from = std::max(from - 1, start);
+// Adds the pixels of the moved picture next to a strip: they were the window's last ones, where lines end too early, or
+// asked faces that were not there.
+void addSeam(int32_t& from, int32_t& count, int32_t seam, int32_t start, int32_t extent) {
+  const int32_t end = std::min(from + count + seam, start + extent);
+  from = std::max(from - seam, start);
   count = end - from;
 }
 
 int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, Progress* progress) {
-  const double origin[] = {double(strip.x), double(strip.y)}, size[] = {double(strip.w), double(strip.h)};
+  // Its lines ask the faces around it, which lie under lines in the moved picture.
+  const Restore part(view.windowContext->shown.begun, strip);
+  const Rect around = mode & paint::MainQueue ? withMargin(view, strip) : strip;
+  const double origin[] = {double(around.x), double(around.y)}, size[] = {double(around.w), double(around.h)};
   return paintView(view, mode, {flags, origin, size, progress});
 }
 
@@ -82,8 +87,9 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart | paint::Part;
   int32_t status = 0;
   Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
-  addSeam(columns.x, columns.w, viewport.x, viewport.w);
-  addSeam(rows.y, rows.h, viewport.y, viewport.h);
+  const int32_t seam = std::max(1, marginOf(view));
+  addSeam(columns.x, columns.w, seam, viewport.x, viewport.w);
+  addSeam(rows.y, rows.h, seam, viewport.y, viewport.h);
   const bool aslant = x.pixels > 0 && y.pixels > 0;
   const bool atOnce = aslant && from == picture::Full && shown.stripsAreSlow();
   if (atOnce)
@@ -98,7 +104,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
         paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, stopped ? nullptr : progress);
     if (!status) status = second;
   }
-  if (status) shown.stale.add(columns), shown.stale.add(rows);
+  if (status) shown.stale.add(withMargin(view, columns)), shown.stale.add(withMargin(view, rows));
   window.damage = damage;
   window.damage.note(viewport);
 

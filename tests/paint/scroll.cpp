@@ -72,6 +72,29 @@ TEST(Scroll, LeavesNoGapsInCurvesAtTheSeam) {
     }
 }
 
+// The moved picture has the marking, which must not hide the street where that goes on.
+TEST(Scroll, GoesOnWithWideLinesUnderOthers) {
+  const struct { double x, y; } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}};
+  const auto smooth = [](RDView* view) { rd_viewSmooth(view, 0, 13); };
+  const auto hiddenLine = [](RDView* view) { rd_viewRasterHLine(view, 0, 0); };
+  for (void (*const show)(RDView*) : {+smooth, +hiddenLine})
+    for (const auto& [x, y] : shifts) {
+      Scene scene;
+      show(scene.view);
+      look(scene.view, 0, 0);
+      for (const int32_t width : {9, 3}) {
+        const double z = width == 3 ? 2 : 0, way[] = {-64, -48, z, 128, 96, z};
+        scene.element(rd_defineMatSymb(width == 3 ? red : blue, 0, width, 0),
+                      [&](RDElement* e) { rd_addLineStrip(e, 2, way); });
+      }
+      scene.paint();
+      EXPECT_EQ(look(scene.view, x, y), 110);
+      EXPECT_EQ(rd_scroll(scene.view), 0);
+      const Picture scrolled = scene.picture();
+      EXPECT_TRUE(samePicture(scrolled, scene.paint(), 40)) << "by " << x << " " << y;
+    }
+}
+
 TEST(Scroll, TakesViewletsAlong) {
   Scene scene;
   look(scene.view, 0, 0);
