@@ -96,41 +96,18 @@ struct MergedArrays {
     const auto dataOf = [](const auto& array) { return array.empty() ? nullptr : array.data(); };
     return {dataOf(positions), dataOf(normals), dataOf(texCoords), dataOf(colours)};
   }
-  // The vertex in the middle of a triangle.
-  MeshVertex addMiddle(const MeshCorner* c) {
-    const auto add = [&]<class T>(std::pmr::vector<T>& array, uint32_t MeshVertex::*place) {
-      if (array.empty()) return uint32_t(0);
-      array.push_back((array[c[0].*place] + array[c[1].*place] + array[c[2].*place]) * decltype(T::x)(1.0 / 3));
-      return uint32_t(array.size() - 1);
-    };
-    return {add(positions, &MeshVertex::position), add(normals, &MeshVertex::normal),
-            add(texCoords, &MeshVertex::texture), add(colours, &MeshVertex::colour)};
-  }
 };
 
 // Small meshes are one batch, others one for each part that lies together.
-void addBatches(TriFaceBuilder& builder, const MeshTriangles& triangles, MergedArrays& arrays) {
+void addBatches(TriFaceBuilder& builder, const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions) {
   if (triangles.size() < batchLimits::vertices) {
     for (uint32_t first = 0; first < triangles.size(); first += 3) builder.triangle(&triangles[first]);
     return;
   }
-  const MeshParts parts = splitMesh(triangles, arrays.positions, batchLimits::vertices);
-  std::pmr::vector<MeshVertex> middles(triangles.get_allocator().resource());
-  for (const uint32_t first : parts.cut) middles.push_back(arrays.addMiddle(&triangles[first]));
-  for (const uint32_t first : parts.first) {
-    for (uint32_t t = first; t != PartTriangle::None; t = parts.triangles[t].next) {
-      const auto& [corners, middle, next] = parts.triangles[t];
-      if (middle == PartTriangle::None) {
-        builder.triangle(&triangles[corners[0]]);
-        continue;
-      }
-      const MeshCorner &from = triangles[corners[0]], &to = triangles[corners[1]];
-      const uint16_t a = builder.vertex(from), b = builder.vertex(to);
-      builder.triangle(builder.vertex(middles[middle]), a, b);
-      builder.edge(a, b, from.edge);
-    }
+  splitMesh(triangles, positions, batchLimits::vertices, [&](std::span<const uint32_t> part) {
+    for (const uint32_t t : part) builder.triangle(&triangles[3 * t]);
     builder.closeBatch();
-  }
+  });
 }
 
 }  // namespace
@@ -167,7 +144,7 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
   arrays.colours = mergeEqual(triangles, &MeshVertex::colour, input.colours);
 
   TriFaceBuilder builder(memory, triangles.size() / 3);
-  addBatches(builder, triangles, arrays);
+  addBatches(builder, triangles, positions);
   TriFace* const mesh = builder.finish(element, arrays.view(), flags);
   if (mesh && !input.normals) mesh->smoothCosine = smoothCosine;
   return mesh;

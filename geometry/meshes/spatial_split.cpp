@@ -9,12 +9,6 @@
 
 namespace {
 
-// Triangles that are chained through `next`.
-struct Chain {
-  uint32_t first = PartTriangle::None, last = PartTriangle::None;
-  size_t count = 0;
-};
-
 // Three planes through a point; the sides of a point are those of its coordinates in the frame.
 struct Frame {
   Vec3d centre;
@@ -41,90 +35,62 @@ struct Tally {
 
 class MeshSplitter {
  public:
-  MeshSplitter(const MeshTriangles& corners, const std::pmr::vector<Vec3d>& positions, MeshParts& parts)
-      : corners_(corners), positions_(positions), parts_(parts) {}
+  MeshSplitter(const MeshTriangles& corners, const std::pmr::vector<Vec3d>& positions)
+      : corners_(corners), positions_(positions), above_(corners.get_allocator().resource()) {}
 
-  // Below and above a plane, or in two halves where no plane parts the triangles.
-  std::pair<Chain, Chain> split(const Chain& chain) {
-    Frame frame{centreOf(chain), {}};
-    Tally tally = tallyOf(chain, frame);
+  // Puts those below a plane first, and tells how many they are; or half of all where no plane parts the triangles.
+  size_t split(std::span<uint32_t> part) {
+    Frame frame{centreOf(part), {}};
+    Tally tally = tallyOf(part, frame);
     if (!tally.hasBalancedAxis()) {
       frame.axes = along(tally.across);
-      tally = tallyOf(chain, frame);
+      tally = tallyOf(part, frame);
     }
-    const size_t axis = tally.bestAxis();
-    std::pair<Chain, Chain> sides;
-    const auto put = [&](uint32_t t, double low, double high) {
-      append(low < 0 && high <= -low ? sides.first : sides.second, t);
-    };
-    for (uint32_t t = chain.first; t != PartTriangle::None;) {
-      const PartTriangle triangle = parts_.triangles[t];
-      double height[3], low = 0, high = 0;
-      for (size_t k = 0; k < cornerCount(triangle); ++k) {
-        height[k] = dot(frame.axes[axis], at(triangle.corners[k]) - frame.centre);
-        low = std::min(low, height[k]), high = std::max(high, height[k]);
+    const Vec3d& axis = frame.axes[tally.bestAxis()];
+    above_.clear();
+    size_t below = 0;
+    for (const uint32_t t : part) {
+      double low = 0, high = 0;
+      for (size_t k = 0; k < 3; ++k) {
+        const double height = dot(axis, at(t, k) - frame.centre);
+        low = std::min(low, height), high = std::max(high, height);
       }
-      if (low < 0 && high > 0 && triangle.middle == PartTriangle::None) {
-        const auto middle = uint32_t(parts_.cut.size());
-        parts_.cut.push_back(triangle.corners[0]);
-        for (size_t k = 0; k < 3; ++k) {
-          const size_t next = (k + 1) % 3;
-          const uint32_t piece = k == 0 ? t : uint32_t(parts_.triangles.size());
-          if (k > 0) parts_.triangles.emplace_back();
-          parts_.triangles[piece] = {{triangle.corners[k], triangle.corners[next], 0}, middle};
-          put(piece, std::min({height[k], height[next], 0.0}), std::max({height[k], height[next], 0.0}));
-        }
-      } else {
-        put(t, low, high);
-      }
-      t = triangle.next;
+      // Whole, on the side where it reaches further: a corner on the cut would have a light of its own.
+      if (low < 0 && high <= -low)
+        part[below++] = t;
+      else
+        above_.push_back(t);
     }
-    return sides.first.count && sides.second.count ? sides : halves(sides.first.count ? sides.first : sides.second);
+    std::ranges::copy(above_, part.begin() + ptrdiff_t(below));
+    return below > 0 && below < part.size() ? below : part.size() / 2;
   }
 
  private:
-  static size_t cornerCount(const PartTriangle& t) { return t.middle == PartTriangle::None ? 3 : 2; }
-  const Vec3d& at(uint32_t corner) const { return positions_[corners_[corner].position]; }
+  const Vec3d& at(uint32_t triangle, size_t k) const { return positions_[corners_[3 * triangle + k].position]; }
 
   // Some thousand triangles tell where to cut.
   template <class Visit>
-  void forSample(const Chain& chain, Visit visit) const {
-    const size_t step = 1 + chain.count / 8192;
-    size_t i = 0;
-    for (uint32_t t = chain.first; t != PartTriangle::None; t = parts_.triangles[t].next)
-      if (i++ % step == 0) visit(parts_.triangles[t]);
+  static void forSample(std::span<const uint32_t> part, Visit visit) {
+    const size_t step = 1 + part.size() / 8192;
+    for (size_t i = 0; i < part.size(); i += step) visit(part[i]);
   }
 
-  void append(Chain& chain, uint32_t t) {
-    (chain.count++ ? parts_.triangles[chain.last].next : chain.first) = t;
-    chain.last = t;
-    parts_.triangles[t].next = PartTriangle::None;
-  }
-
-  std::pair<Chain, Chain> halves(const Chain& chain) {
-    Chain front{chain.first, chain.first, chain.count / 2};
-    for (size_t i = 1; i < front.count; ++i) front.last = parts_.triangles[front.last].next;
-    const uint32_t rest = std::exchange(parts_.triangles[front.last].next, PartTriangle::None);
-    return {front, {rest, chain.last, chain.count - front.count}};
-  }
-
-  Vec3d centreOf(const Chain& chain) const {
+  Vec3d centreOf(std::span<const uint32_t> part) const {
     Vec3d sum;
     size_t n = 0;
-    forSample(chain, [&](const PartTriangle& t) {
-      for (size_t k = 0; k < cornerCount(t); ++k, ++n) sum += at(t.corners[k]);
+    forSample(part, [&](uint32_t t) {
+      for (size_t k = 0; k < 3; ++k, ++n) sum += at(t, k);
     });
     return sum * (1 / double(n));
   }
 
-  Tally tallyOf(const Chain& chain, const Frame& frame) const {
+  Tally tallyOf(std::span<const uint32_t> part, const Frame& frame) const {
     Tally tally;
-    forSample(chain, [&](const PartTriangle& t) {
-      const size_t n = cornerCount(t);
+    forSample(part, [&](uint32_t t) {
       Vec3d p[3], seen[3];
-      for (size_t k = 0; k < n; ++k) p[k] = at(t.corners[k]) - frame.centre, seen[k] = frame.axes * p[k];
-      for (size_t k = 0; k < (n == 3 ? 3 : 1); ++k) {
-        const size_t next = (k + 1) % n;
+      for (size_t k = 0; k < 3; ++k) p[k] = at(t, k) - frame.centre, seen[k] = frame.axes * p[k];
+      for (size_t k = 0; k < 3; ++k) {
+        const size_t next = (k + 1) % 3;
         ++tally.edges;
         for (size_t axis = 0; axis < 3; ++axis) {
           const double a = seen[k][axis], b = seen[next][axis];
@@ -153,35 +119,29 @@ class MeshSplitter {
 
   const MeshTriangles& corners_;
   const std::pmr::vector<Vec3d>& positions_;
-  MeshParts& parts_;
+  std::pmr::vector<uint32_t> above_;
 };
 
 }  // namespace
 
-MeshParts splitMesh(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions, size_t limit) {
+void splitMesh(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions, size_t limit,
+               FunctionRef<void(std::span<const uint32_t> part)> take) {
   std::pmr::memory_resource* memory = triangles.get_allocator().resource();
-  MeshParts parts{std::pmr::vector<PartTriangle>(memory), std::pmr::vector<uint32_t>(memory),
-                  std::pmr::vector<uint32_t>(memory)};
-  const auto n = uint32_t(triangles.size() / 3);
-  parts.triangles.reserve(n + n / 4);
-  for (uint32_t t = 0; t < n; ++t)
-    parts.triangles.push_back(
-        {{3 * t, 3 * t + 1, 3 * t + 2}, PartTriangle::None, t + 1 < n ? t + 1 : PartTriangle::None});
-
-  MeshSplitter splitter(triangles, positions, parts);
-  std::pmr::vector<Chain> waiting({{0, n - 1, n}}, memory);
+  std::pmr::vector<uint32_t> order(triangles.size() / 3, memory);
+  std::iota(order.begin(), order.end(), 0u);
+  MeshSplitter splitter(triangles, positions);
+  std::pmr::vector<std::span<uint32_t>> waiting({std::span(order)}, memory);
   while (!waiting.empty()) {
-    const Chain chain = waiting.back();
+    const std::span<uint32_t> part = waiting.back();
     waiting.pop_back();
-    if (3 * chain.count < limit) {
-      parts.first.push_back(chain.first);
+    if (3 * part.size() < limit) {
+      take(part);
       continue;
     }
-    const auto [below, above] = splitter.split(chain);
-    waiting.push_back(above);
-    waiting.push_back(below);
+    const size_t below = splitter.split(part);
+    waiting.push_back(part.subspan(below));
+    waiting.push_back(part.first(below));
   }
-  return parts;
 }
 
 void splitTriangleList(std::span<const int32_t> indices, const Vec3d* positions, std::pmr::memory_resource* memory,

@@ -50,22 +50,23 @@ void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture
   constexpr size_t least = 32;
   const size_t more = std::min(least - std::min(cellsLeft_, least), cellsMore_);
   cellsLeft_ += more, cellsMore_ -= more;
-  // What only casts shadows may lie anywhere.
-  if ((!inside || view_.onlyCasts) && view_.perspective && (patch.n == 1) != (patch.m == 1)) limitStrips();
+  float& bent = patch.n == 1 ? longest_.y : longest_.x;
+  bent = std::min(bent, longestOfStrip(patch, inside));
 }
 
-// Of a surface of straight lines both ends are as fine as the nearer one must be: the lines have no points in between.
+// Both ends are as fine as the nearer one must be: the lines have no points in between.
 template <class P>
-void PatchCells<P>::limitStrips() {
-  findBend();
-  const size_t bent = patch_.n == 1 ? 1 : 0, last = pointCount() - 1;
-  const Vec3f corner = place(patch_.points[0]);
-  const float z = seenDepth(corner + view_.origin, place(patch_.points[patch_.n]) - corner,
-                            place(patch_.points[last - patch_.n]) - corner);
-  const float error = bend_.error(bent == 0 ? Vec2f{1, 0} : Vec2f{0, 1});
+float PatchCells<P>::longestOfStrip(const Patch<P>& patch, bool inside) const {
+  // What only casts shadows may lie anywhere.
+  if ((inside && !view_.onlyCasts) || !view_.perspective || (patch.n == 1) == (patch.m == 1)) return 2;
+  const Vec3f c[] = {place(patch.at(0, 0)), place(patch.at(patch.n, 0)), place(patch.at(0, patch.m)),
+                     place(patch.at(patch.n, patch.m))};
+  const Vec3f nearest = *std::ranges::max_element(c, {}, &Vec3f::z);
+  const float z = seenDepth(nearest + view_.origin, c[1] - c[0], c[2] - c[0]);
+  const float error = patch.bend({1, 1}).error(patch.n == 1 ? Vec2f{0, 1} : Vec2f{1, 0});
   const float tolerance = std::sqrt(view_.squaredTolerance(z, flatness));
   constexpr float narrowest = 1.0f / (1 << SurfaceView::stripHalvings);
-  if (error > tolerance) longest_[bent] = std::min(longest_[bent], std::max(std::sqrt(tolerance / error), narrowest));
+  return error > tolerance ? std::max(std::sqrt(tolerance / error), narrowest) : 2;
 }
 
 template <class P>
@@ -89,17 +90,17 @@ Corner PatchCells<P>::middle(Side side, const Corner& from, const Corner& to) {
 }
 
 template <class P>
-EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, const Corner& from, const Corner& to) const {
+EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, const Corner& from, const Corner& to, float longest) const {
   std::array<P, maxBezierDegree + 1> curve;
   const size_t degree = patch_.curveBetween(from.uv, to.uv, curve.data());
-  return build(builder, curve.data(), degree, inside_, from, to);
+  return build(builder, curve.data(), degree, inside_, from, to, longest);
 }
 
 template <class P>
 EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, const P* curve, size_t degree, bool inside, const Corner& from,
-                                const Corner& to) const {
+                                const Corner& to, float most) const {
   const Vec2f extent{std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)};
-  Vec2f longest = longest_;
+  Vec2f longest{std::min(longest_.x, most), std::min(longest_.y, most)};
   if (degree == 1 && normals_ && !view_.onlyCasts) {
     // Along a straight line the surface may turn all the same.
     const Vec3f turn = to.vertex->normal - from.vertex->normal;

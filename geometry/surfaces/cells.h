@@ -26,6 +26,8 @@ class PatchCells {
   PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, SurfaceBudget& budget, bool normals,
              bool textured);
 
+  // How much of its bent sides a strip of straight lines may have in one piece; 2 for other patches.
+  float longestOfStrip(const Patch<P>& patch, bool inside) const;
   // The patch must live as long as its cells are drawn. Its vertices are its own.
   void begin(const Patch<P>& patch, bool inside, const PatchTexture& texture);
 
@@ -34,8 +36,9 @@ class PatchCells {
   Corner corner(Vec2f uv) { return {uv, newVertex(uv, place(patch_.pointAt(uv)) + view_.origin)}; }
   // Where a side is halved.
   Corner middle(Side side, const Corner& from, const Corner& to);
-  // The edge along a straight line of the patch's parameters, for as long as the builder remembers it.
-  EdgeSplit* build(EdgeBuilder<P>& builder, const Corner& from, const Corner& to) const;
+  // The edge along a straight line of the patch's parameters, for as long as the builder remembers it. `longest`: what
+  // a patch beyond it may have in one piece.
+  EdgeSplit* build(EdgeBuilder<P>& builder, const Corner& from, const Corner& to, float longest = 2) const;
 
   // Corners (0, 0), (1, 0), (0, 1), (1, 1); sides along v = 0, v = 1, u = 0 and u = 1, each from its lower end.
   void drawWhole(const std::array<Corner, 4>& corners, const std::array<EdgeSplit*, 4>& sides);
@@ -58,7 +61,7 @@ class PatchCells {
   // Whether a straight side has no length, as at a pole.
   bool isPoint(const P* net, size_t side) const;
   EdgeSplit* build(EdgeBuilder<P>& builder, const P* curve, size_t degree, bool inside, const Corner& from,
-                   const Corner& to) const;
+                   const Corner& to, float longest = 2) const;
   void halveAlong(bool u, P* net, const Rectangle& cell, size_t level);
   void drawAsTriangles(const Rectangle& cell, bool flat, size_t pole);
   bool isAtContour(const std::array<Corner, 4>& c) const;
@@ -78,7 +81,6 @@ class PatchCells {
   void examine(const std::array<Corner, 3>& corners, Knowledge& known, float sag);
   size_t bentUnseen(const std::array<Corner, 3>& corners, const Bend& bend) const;
   Side innerEdge(const Corner& from, const Corner& to, const Knowledge& known);
-  void limitStrips();
   void findBend() {
     if (bend_.uu < 0) bend_ = patch_.bend({1, 1});
   }

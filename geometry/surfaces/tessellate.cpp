@@ -72,7 +72,9 @@ class SurfaceDrawer {
   };
 
   std::span<const PatchTrim> trimsForView() const;
+  SurfaceView::Place read(const Place& place, P* points) const;
   bool load(const Place& place);
+  float longestBeyond(size_t direction, size_t side, Place place) const;
   void drawWhole(const Place& place);
   void drawTrimmed(const PatchTrim& trim);
   void meetAtPole(size_t direction, size_t number, const Corner& from, const Corner& to) const;
@@ -119,11 +121,11 @@ std::span<const PatchTrim> SurfaceDrawer<P>::trimsForView() const {
   return trims;
 }
 
-// False when nothing of the patch can be seen.
+// The control points of a patch, and whether any of it can be seen.
 template <class P>
-bool SurfaceDrawer<P>::load(const Place& at) {
+SurfaceView::Place SurfaceDrawer<P>::read(const Place& at, P* points) const {
   for (size_t k = 0; k < 2; ++k)
-    if (net_.borders[k] && net_.borders[k][at[k]] & PatchBorder::Gap) return false;
+    if (net_.borders[k] && net_.borders[k][at[k]] & PatchBorder::Gap) return SurfaceView::Place::Outside;
   const size_t n = net_.degree[0], m = net_.degree[1];
   bool finite = true;  // else no part of it would ever be flat
   for (size_t j = 0; j <= m; ++j)
@@ -131,12 +133,18 @@ bool SurfaceDrawer<P>::load(const Place& at) {
       const size_t k = (at[1] * m + j) * net_.count[0] + at[0] * n + i;
       const Vec3f p = context_.placement.rotation * net_.points[k];
       finite &= isFinite(p + view_.origin);
-      points_[j * (n + 1) + i] = weighted(p, net_.weights ? net_.weights + k : nullptr, static_cast<P*>(nullptr));
+      points[j * (n + 1) + i] = weighted(p, net_.weights ? net_.weights + k : nullptr, static_cast<P*>(nullptr));
     }
-  if (!finite) return false;
-  const auto where = view_.placeOf(points_, (n + 1) * (m + 1));
+  return finite ? view_.placeOf(points, (n + 1) * (m + 1)) : SurfaceView::Place::Outside;
+}
+
+// False when nothing of the patch can be seen.
+template <class P>
+bool SurfaceDrawer<P>::load(const Place& at) {
+  const auto where = read(at, points_);
   if (where == SurfaceView::Place::Outside) return false;
   inside_ = where == SurfaceView::Place::Inside;
+  const size_t n = net_.degree[0], m = net_.degree[1];
   patch_ = {n, m, points_};
   PatchTexture texture;
   if (texture_.coefficients[0])
@@ -178,6 +186,19 @@ bool SurfaceDrawer<P>::isPole(size_t direction, size_t number, size_t patch) con
   return true;
 }
 
+// What a strip on the other side of a border may have of it in one piece: the first patch to come makes it for both.
+template <class P>
+float SurfaceDrawer<P>::longestBeyond(size_t direction, size_t side, Place at) const {
+  if (!view_.perspective || net_.degree[direction] > 1 || net_.degree[1 - direction] == 1) return 2;
+  const size_t n = patches_[direction];
+  if (!wraps_[direction] && at[direction] == (side ? n - 1 : 0)) return 2;
+  at[direction] = (at[direction] + (side ? 1 : n - 1)) % n;
+  std::array<P, 2 * (maxSplineDegree + 1)> points;
+  const auto where = read(at, points.data());
+  if (where == SurfaceView::Place::Outside) return 2;
+  return cells_.longestOfStrip({net_.degree[0], net_.degree[1], points.data()}, where == SurfaceView::Place::Inside);
+}
+
 template <class P>
 void SurfaceDrawer<P>::drawWhole(const Place& at) {
   // A profile may run along its axis.
@@ -199,7 +220,7 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
     const size_t across = k < 2 ? 1 : 0, number = at[across] + (k & 1);
     const Corner &from = corners[k == 1 ? 2 : k == 3 ? 1 : 0], &to = corners[k == 0 ? 1 : k == 2 ? 2 : 3];
     Border& edge = border(across, number, at[1 - across]);
-    if (!edge.built && divides) edge.split = cells_.build(edges_, from, to);
+    if (!edge.built && divides) edge.split = cells_.build(edges_, from, to, longestBeyond(across, k & 1, at));
     edge.built = true;
     sides[k] = edge.split;
     if (!edge.split) meetAtPole(across, number, from, to);
@@ -213,6 +234,7 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
 
 template <class P>
 void SurfaceDrawer<P>::drawTrimmed(const PatchTrim& trim) {
+  const Place place{trim.place[0], trim.place[1]};
   const auto directionOf = [](Vec2f from, Vec2f to) -> size_t { return from.x == to.x ? 0 : 1; };
   const auto numberOf = [&](size_t direction, Vec2f at) -> size_t {
     return trim.place[direction] + (at[direction] == 1);
@@ -226,7 +248,8 @@ void SurfaceDrawer<P>::drawTrimmed(const PatchTrim& trim) {
     Border* shared = &border(direction, numberOf(direction, from.uv), trim.place[along]);
     if (const float low = from.uv[along], high = to.uv[along]; low != 0 || high != 1)
       shared = &borderParts_[{shared, low, high}];
-    if (!shared->built) shared->split = cells_.build(edges_, from, to);
+    if (!shared->built)
+      shared->split = cells_.build(edges_, from, to, longestBeyond(direction, from.uv[direction] == 1, place));
     shared->built = true;
     return shared->split;
   };

@@ -82,6 +82,26 @@ TEST(MeshRoads, LeadToTheSamePicture) {
   }
 }
 
+// Large meshes are parted between their faces: one that was cut had a corner of its own, and shone there.
+TEST(MeshRoads, LeadToTheSameShine) {
+  Sheet sheet(41);  // the view shows its middle
+  for (size_t i = 0; i < sheet.points.size(); ++i)
+    if (i % 3 < 2) sheet.points[i] = 100 + 8 * (sheet.points[i] - 100);
+  const float white[] = {1, 1, 1};
+  const double ahead[] = {0, 0, -1};
+  Picture pictures[2];
+  for (const Road road : {Fast, General}) {
+    BoundView view(200, 200);
+    rd_viewSmooth(view.view, 0, 4 | 8);
+    rd_addSolarLight(view.view, white, ahead);
+    rd_defineFullRenderMaterial(1, white, white, nullptr, 0.7, 0.3, 100, 0, 0, 0.5, 0, nullptr, 0);
+    const RDMatSymb* const shiny = rd_defineMatSymbExt(0x808080, 0x808080, 1, 0, 0, 0, 0, 0, 1);
+    view.element(shiny, [&](RDElement* e) { add(e, sheet, road, true); });
+    pictures[road] = view.paint();
+  }
+  EXPECT_TRUE(samePicture(pictures[General], pictures[Fast], 2));
+}
+
 TEST(MeshRoads, ShowTheSameEdges) {
   const Sheet sheet(20);
   Picture expected;

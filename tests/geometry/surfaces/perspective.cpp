@@ -34,4 +34,26 @@ TEST(Surface, IsRoundInPerspective) {
   }
 }
 
+// The sides of a revolved outline share their ends with its caps, which need fewer points there.
+TEST(Surface, ShadesAShaftThatPassesTheEyeLikeACone) {
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, middle[] = {0, 0, 0};
+  const double outline[] = {-80, 0, 0, -80, 0, 12, 80, 0, 12, 80, 0, 0}, eye[] = {25, -15, 7.5},
+               ahead[] = {1, 0.6, -0.3};
+  const auto paint = [&](auto add) {
+    BoundView view(150, 200);
+    rd_defineCamera(view.view, eye, ahead, z, -30, 30, -40, 40, 1, 500, 30, 1);
+    rd_viewSmooth(view.view, 0, 4 | 8);
+    const float white[] = {1, 1, 1};
+    rd_defineFullRenderMaterial(1, white, white, nullptr, 0.7, 0.3, 40, 0, 0, 0.4, 0, nullptr, 0);
+    view.element(rd_defineMatSymbExt(0x808080, 0x808080, 1, 0, 0, 0, 0, 0, 1), add);
+    return view.paint();
+  };
+  const Picture cone = paint([&](RDElement* e) { rd_addCone(e, y, z, outline, outline + 9, 12, 12, 1); });
+  const Picture revolved = paint([&](RDElement* e) {
+    rd_beginSweepRevolve(e, nullptr, nullptr, middle, 0, 0, x, 2 * M_PI, 1);
+    rd_addLineStrip(e, 4, outline), rd_endSweep(e);
+  });
+  EXPECT_TRUE(samePicture(revolved, cone, 3));
+}
+
 }  // namespace
