@@ -7,6 +7,14 @@
 
 using kelvor::ClipRect;
 
+// Whether characters, or the area of a line, lie deeper at one place than at another.
+static bool slopes(const GlyphRun& run) {
+  const auto leadsAway = [](const Vec3f& way) { return way.z != 0; };
+  const std::span<const Vec3f> ends = run.shapes[0]->middle.ends;
+  return std::ranges::any_of(run.x, leadsAway) || std::ranges::any_of(run.y, leadsAway) ||
+         std::ranges::any_of(ends, [&](const Vec3f& p) { return p.z != ends[0].z; });
+}
+
 // Finds the characters that show, and the pixels that they touch; false when there are none.
 bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area, bool withMasks) {
   const ClipRect& clip = draw_.state.clip;
@@ -59,7 +67,8 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     ClipRect area;
     const bool isText = run.shapes[0]->middle.ends.empty();
     const bool waits = keepsLines() && (isText ? keepsText() : !late_.strokes.isFull());
-    if (!placeGlyphs(run, area, !waits) || !prepareDraw(0, &area, waits ? Lines : Soft)) return;
+    const int kind = waits ? Lines : slopes(run) ? Soft | Slopes : Soft;
+    if (!placeGlyphs(run, area, !waits) || !prepareDraw(0, &area, kind)) return;
     if (!waits) prepareMasks();
     size_t painted = 0;
     const size_t first = late_.strokes.count();

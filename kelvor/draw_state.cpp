@@ -120,7 +120,7 @@ kelvor::LateDraws::Place RDKelvor::placeOfDraw(int kind) {
   const std::span<const Vec3f> places(set_.positions, set_.count);
   const auto depthAt = [this](float z) { return projection_.depthOf(z) + depthOffset_; };
   planesOfDraw_.clear();
-  if (std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; })) {
+  if (!(kind & Slopes) && std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; })) {
     planesOfDraw_.push_back(depthAt(places[0].z));
     return {planesOfDraw_[0], planesOfDraw_};
   }

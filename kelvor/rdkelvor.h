@@ -207,8 +207,9 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   bool loadLists(const TessLists& lists);
 
   // draw_state.cpp
-  // What is soft fades into what lies behind it. Solids hardly lie in a plane with lines.
-  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8 };
+  // What is soft fades into what lies behind it. Solids hardly lie in a plane with lines. Characters that slope lie in
+  // no plane along the screen, whatever their places tell.
+  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8, Slopes = 16 };
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, int kind = Faces);
   bool isInScene() const;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "tests/view/scene.h"
@@ -50,6 +51,25 @@ TEST(SoftSides, LieOverOtherLinesBehind) {
     fromAfar.line(red, 7, 2), fromAfar.line(green, 3, 9);
     fromNear.line(green, 3, 9), fromNear.line(red, 7, 2);
     EXPECT_TRUE(samePicture(fromNear.whole(), fromAfar.whole())) << display;
+  }
+}
+
+// A marking over a street that climbs, of which the view shows a part.
+TEST(SoftSides, LieOverWideLinesBehindAlsoOnASlope) {
+  const std::array<Vec3d, 4> ways[] = {{{{-67, -19, -30}, {-39, 52, -11}, {34, -8, 2}, {59, 38, 24}}},
+                                       {{{-70, 82, -30}, {-13, -36, -7}, {33, 62, 5}, {58, 5, 17}}}};
+  for (const std::array<Vec3d, 4>& way : ways) {
+    Drawing level(2), climbing(2);
+    for (Drawing* drawing : {&level, &climbing})
+      for (const bool isMarking : {false, true}) {
+        std::array<Vec3d, 4> line = way;
+        for (Vec3d& p : line) p.z = (drawing == &level ? 0 : p.z) + 2 * isMarking;
+        const uint32_t colour = isMarking ? 0xFFFFFF : blue;
+        const double width = isMarking ? 1.2 : 10;
+        drawing->element(rd_defineFullMatSymb(colour, colour, 0, 0, width, width, 0, nullptr, 0, 0),
+                         [&](RDElement* e) { rd_addLineStrip(e, 4, &line[0].x); });
+      }
+    EXPECT_TRUE(samePicture(climbing.whole(), level.whole(), 2));
   }
 }
 
