@@ -189,7 +189,8 @@ struct Search final : kelvor::Crew::Job {
   std::span<LineParts> found;
   LineDepths* depths = nullptr;  // where they count
   const LineDepths* painted = nullptr;
-  bool gathers = false;
+  enum { Depths, Numbers, Parts } looksFor = Parts;
+  size_t firstWide = 0;  // only those that come after it need numbers
   std::atomic<bool> lacksMemory = false;
 
   Search(const LateLines& all, size_t from, std::span<LineParts> parts) : lines(all), first(from), found(parts) {
@@ -199,8 +200,15 @@ struct Search final : kelvor::Crew::Job {
     const size_t n = lines.lines.size() - first, share = size_t(task), shares = found.size();
     LineParts& parts = found[share];
     parts.clear();
-    for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i)
-      gathers ? lines.gather(lines.lines[first + i], *depths) : parts.find(lines, uint32_t(first + i), depths, painted);
+    for (size_t i = first + n * share / shares; i < first + n * (share + 1) / shares; ++i) {
+      const LateLines::Line& line = lines.lines[i];
+      if (looksFor == Parts)
+        parts.find(lines, uint32_t(i), depths, painted);
+      else if (looksFor == Depths)
+        lines.gather(line, *depths);
+      else if (i > firstWide)
+        lines.number(uint32_t(i), *depths);
+    }
   } catch (const std::bad_alloc&) { lacksMemory = true; }
 };
 
@@ -349,9 +357,12 @@ std::span<const LineParts> RDKelvor::findLateLines(size_t first) {
   if (ordersLines()) search.depths = empty(lineDepths_);
   if (latePass_.equalDepth && !painted_.empty())
     search.painted = empty(paintedDepths_), painted_.gatherAll(paintedDepths_);
-  for (const bool gathers : {true, false}) {
-    if (gathers && !search.depths) continue;
-    search.gathers = gathers;
+  search.firstWide = late_.firstWide(first);
+  const bool needsNumbers = search.firstWide < late_.lines.size();
+  for (const auto now : {Search::Depths, Search::Numbers, Search::Parts}) {
+    if (now != Search::Parts && !(search.depths && (now == Search::Depths || needsNumbers))) continue;
+    if (now == Search::Numbers) search.depths->beginNumbers();
+    search.looksFor = now;
     if (together)
       crew.start(search), crew.finish();
     else

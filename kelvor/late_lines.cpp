@@ -48,19 +48,35 @@ bool LateLines::differ() const {
                      [&](const Line& l) { return isLine(l) && (l.kind & Coloured || colour(l) != colour(*first)); });
 }
 
+size_t LateLines::firstWide(size_t from) const {
+  const int least = looks.empty() ? 0 : std::ranges::min(looks, {}, &LineLook::width).width;
+  if (std::ranges::none_of(looks, [=](const LineLook& l) { return isMuchWider(l.width, least); })) return lines.size();
+  const auto isWide = [&](const Line& l) { return isMuchWider(widthOf(l), least); };
+  return size_t(std::find_if(lines.begin() + ptrdiff_t(from), lines.end(), isWide) - lines.begin());
+}
+
 bool LateLines::nearestLayerIsLast() const {
   const auto inFirst = [this](const LineLook& l) { return l.state.depthOffset == looks[0].state.depthOffset; };
   return std::ranges::all_of(looks, inFirst) ||
          std::ranges::is_sorted(lines, {}, [this](const Line& l) { return layerOf(l); });
 }
 
-void LateLines::gather(const Line& line, LineDepths& depths) const {
+template <class F>
+inline void LateLines::forEachCovering(const Line& line, F f) const {
   const float layer = layerOf(line);
   const bool counts = !(line.kind & Unseen) && !isText(line);
   for (size_t i = 0; i + 1 < line.count && counts; ++i) {
     const auto [from, to] = endsOf(line, i);
-    depths.add({from.x, from.y, from.z + layer}, {to.x, to.y, to.z + layer});
+    f({from.x, from.y, from.z + layer}, {to.x, to.y, to.z + layer});
   }
+}
+
+void LateLines::gather(const Line& line, LineDepths& depths) const {
+  forEachCovering(line, [&](const Vec3f& from, const Vec3f& to) { depths.add(from, to); });
+}
+
+void LateLines::number(uint32_t line, LineDepths& depths) const {
+  forEachCovering(lines[line], [&](const Vec3f& from, const Vec3f& to) { depths.number(from, to, line); });
 }
 
 void LateLines::gatherAll(LineDepths& depths) const {
@@ -127,8 +143,9 @@ class Depths {
 
 }  // namespace
 
-void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines,
+void LineParts::ask(const LateLines& all, uint32_t number, uint32_t segment, const LineDepths* lines,
                     const LineDepths* painted) {
+  const LateLines::Line& line = all.lines[number];
   const LineLook& look = all.looks[line.look];
   const KelvorDrawState& s = look.state;
   const PixelWay way(all.of(line)[segment], all.of(line)[segment + 1]);
@@ -152,11 +169,16 @@ void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t 
   const Depths depths(s);
   const auto [a, b] = all.endsOf(line, segment);
   const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = std::abs((b.z - a.z) * perPixel);
+  const auto staysInOrder = [&](const Vec3f& p) {
+    const uint32_t over = lines->lineAt(p);
+    return over != LineDepths::noLine && over > number &&
+           LateLines::isMuchWider(all.widthOf(line), all.widthOf(all.lines[over]));
+  };
   for (int i = 0, at = first; i < count; ++i, at += step) {
     const Vec3f place = a + (b - a) * std::clamp((float(at) - way.from) * perPixel, 0.0f, 1.0f);
     const Vec3f inLayer{place.x, place.y, place.z + s.depthOffset};
     asked_.push_back(depths.shows(inLayer));
-    if (lines) covered_.push_back(lines->cover(inLayer, rise));
+    if (lines) covered_.push_back(lines->cover(inLayer, rise) && !staysInOrder(inLayer));
     if (painted) painted_.push_back(depths.hasNearer(*painted, inLayer, rise));
   }
 }
@@ -218,7 +240,7 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
   runs_.clear(), asked_.clear(), covered_.clear(), painted_.clear(), far_ = isFar(at);
   if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Beside, true});
   if (all.isText(line)) return parts.push_back({number, start, end, Place::Seen, true});
-  for (uint32_t i = 0; i < segments; ++i) ask(all, line, i, lines, painted);
+  for (uint32_t i = 0; i < segments; ++i) ask(all, number, i, lines, painted);
   const size_t n = asked_.size();
   const bool reachesOut = look.width > 1 && !far_;  // where it turns
   if (!n) return parts.push_back({number, start, end, reachesOut ? Place::Seen : Place::Beside, true});

@@ -55,6 +55,12 @@ class LateLines {
   bool differ() const;
   // Whether it is a character.
   bool isText(const Line& l) const { return looks[l.look].asksPixels; }
+  // Without the soft sides that a stroke has, too.
+  int widthOf(const Line& l) const { return looks[l.look].width - (l.kind & Stroke ? 2 : 0); }
+  // Whether a line is seen on both sides of another that lies along it.
+  static bool isMuchWider(int width, int other) { return width >= 2 * std::max(other, 1); }
+  // The first one from there on that is much wider than others; the number of all without one.
+  size_t firstWide(size_t from) const;
   float layerOf(const Line& l) const { return looks[l.look].state.depthOffset; }
   bool nearestLayerIsLast() const;
   void clear() {
@@ -88,6 +94,8 @@ class LateLines {
   void take(LateLines& others);
   // Their depths, as a picture has them: those of a line, and of all.
   void gather(const Line& l, LineDepths& depths) const;
+  // Their numbers, when all depths are there.
+  void number(uint32_t line, LineDepths& depths) const;
   void gatherAll(LineDepths& depths) const;
   // The part of an area in which those from one on lie.
   ClipRect partOf(const ClipRect& area, size_t first) const;
@@ -113,6 +121,10 @@ class LateLines {
   size_t shown = 0;  // the first of them, which a picture that was looked at has already
 
  private:
+  // Calls f(from, to) for segments by whose depths others may be hidden.
+  template <class F>
+  void forEachCovering(const Line& l, F f) const;
+
   static constexpr size_t fewest = 1 << 19;  // take little room
   size_t crowd_ = fewest;
 };
@@ -171,8 +183,7 @@ class LineParts {
     int first, way;  // that of the first pixel that is asked, and 1 or -1 to the next
     size_t begin;    // number of that pixel
   };
-  void ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines,
-           const LineDepths* painted);
+  void ask(const LateLines& all, uint32_t line, uint32_t segment, const LineDepths* lines, const LineDepths* painted);
   void askNeighbours(bool closed);
   void findCovered();
   void hideBehindPainted();

@@ -284,6 +284,26 @@ TEST(EdgeFrame, LinesCoverThoseThatRunAlongBehindThem) {
     }
 }
 
+// A marking on a street, which lies over the edges of the ground.
+TEST(EdgeFrame, MuchThinnerLinesLeaveEarlierOnesOverWhatLiesBelow) {
+  for (const bool inPixels : {false, true})
+    for (const double width : {0.8, 2.0}) {
+      BoundView window(side, side);
+      Camera({0, 1, 0}, false).set(window.view);
+      rd_viewRasterHLine(window.view, 0, 0);
+      const auto line = [&](uint32_t colour, double w, const std::array<double, 6>& ends) {
+        const double world = inPixels ? 0 : w;
+        window.element(rd_defineFullMatSymb(colour, 0, inPixels ? int(w) : 0, 0, world, world, 1, nullptr, 0, 0),
+                       [&](RDElement* e) { rd_addLineStrip(e, 2, ends.data()); });
+      };
+      for (double x = -45; x < 50; x += 10) line(0xFF0000, 1, {x, 0, -30, x, 0, 30});
+      line(0x0000FF, 14, {-50, -10, 0, 50, -10, 0});
+      const size_t before = window.paint().count(0x0000FF);
+      line(0x00FF00, width, {-50, -20, 0, 50, -20, 0});
+      EXPECT_EQ(window.paint().count(0x0000FF), before) << inPixels << ' ' << width;
+    }
+}
+
 // A plan of an arch: the edges at both ends of its sides lead away from the eye, each in one pixel.
 TEST(EdgeFrame, WideEdgesAreWholeBetweenThoseThatLeadAway) {
   const Vec3d profile[] = {{-40, 30, 0}, {-40, 30, -30}, {40, 30, -30}, {40, 30, 0}}, back{0, -60, 0};
