@@ -162,11 +162,12 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
       }
     }
     if (!stopped) findStale(view, true);
-    if (!isEmpty(picture.begun)) picture.stale.add(withMargin(view, picture.begun));  // what was begun there is lost
+    if (!isEmpty(picture.begun))
+      picture.stale.add(withMargin(view, picture.begun, marginOf(view)));  // what was begun there is lost
     picture.stale.remove(area);
     picture.begun = area;
   }
-  const Rect around = withMargin(view, area);
+  const Rect around = withMargin(view, area, marginOf(view));
   const double origin[] = {double(around.x), double(around.y)}, size[] = {double(around.w), double(around.h)};
   const uint32_t mode = paint::MainQueue | paint::Part | (begin ? paint::Restart : 0u);
   const int32_t status = paintView(view, mode, {job.flags, origin, size, job.progress});
@@ -190,8 +191,8 @@ int32_t marginOf(RDView& view) {
   return view.windowContext->isSoftened() ? besideSoft : 0;
 }
 
-Rect withMargin(RDView& view, const Rect& area) {
-  const int32_t m = isEmpty(area) ? 0 : marginOf(view);
+Rect withMargin(RDView& view, const Rect& area, int32_t margin) {
+  const int32_t m = isEmpty(area) ? 0 : margin;
   return intersection({area.x - m, area.y - m, area.w + 2 * m, area.h + 2 * m}, view.renderState.viewport);
 }
 

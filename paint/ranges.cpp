@@ -345,6 +345,20 @@ bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
   return !isFlat && count < crowd;
 }
 
+float reachOfLines(DisplayList& list, RDDrawContext& context) {
+  const AtExit end([&] { context.preparedEntry = nullptr; });
+  const RDRenderState& view = *context.renderState;
+  float widest = 0;
+  for (EntryGroup* group = list.head ? list.groupOf(*list.head) : nullptr; group; group = list.groupAfter(*group)) {
+    list.measure(*group);
+    prepareElement(context, group->clipSet, nullptr);
+    const float world = float(group->worldHalfWidth * context.unitScale()) * view.pixelsPerUnit[0];
+    const float reach = std::max(world, view.lineScale * float(group->width) / 2);
+    if (reach > widest && entriesInView(*group, context)) widest = reach;
+  }
+  return widest;
+}
+
 bool liesBetweenPixels(const EntryGroup& group, RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   if (!group.bounded || !view.rangeCulling) return false;

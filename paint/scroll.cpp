@@ -12,6 +12,7 @@
 #include "frame/window_context.h"
 #include "paint/paint.h"
 #include "paint/progress.h"
+#include "paint/ranges.h"
 #include "platform/os.h"
 #include "view/kept.h"
 
@@ -42,10 +43,23 @@ void addSeam(int32_t& from, int32_t& count, int32_t seam, int32_t start, int32_t
   count = end - from;
 }
 
-int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, Progress* progress) {
+// The pixels around a strip that its lines ask, however wide they are.
+int32_t marginOfStrip(RDView& view) {
+  constexpr float most = 10000;
+  int32_t margin = marginOf(view);
+  forEachPlace(view, [&](RDView& place) {
+    if (!place.renderState.showsEdges()) return;
+    place.drawContext.resetPaint();
+    const float reach = 1.5f * reachOfLines(*place.currentList, place.drawContext) + 4;  // at corners, too
+    margin = std::max(margin, int32_t(std::min(reach, most)));
+  });
+  return margin;
+}
+
+int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, int32_t margin, Progress* progress) {
   // Its lines ask the faces around it, which lie under lines in the moved picture.
   const Restore part(view.windowContext->shown.begun, strip);
-  const Rect around = mode & paint::MainQueue ? withMargin(view, strip) : strip;
+  const Rect around = mode & paint::MainQueue ? withMargin(view, strip, margin) : strip;
   const double origin[] = {double(around.x), double(around.y)}, size[] = {double(around.w), double(around.h)};
   return paintView(view, mode, {flags, origin, size, progress});
 }
@@ -54,7 +68,7 @@ int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& stri
 int32_t paintAtOnce(RDView& view, uint32_t mode, uint32_t flags, const Rect& columns, const Rect& rows,
                     Progress* progress) {
   const Rect all{rows.x, columns.y, rows.w, columns.h};
-  const int32_t status = paintStrip(view, mode, flags, all, progress);
+  const int32_t status = paintStrip(view, mode, flags, all, 0, progress);
   const int32_t x = columns.x > all.x ? all.x : all.x + columns.w, y = rows.y > all.y ? all.y : all.y + rows.h;
   scrollPixels(view, picture::Saved, x, y, picture::Full, x, y, all.w - columns.w, all.h - rows.h);
   return status;
@@ -87,7 +101,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart | paint::Part;
   int32_t status = 0;
   Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
-  const int32_t seam = std::max(1, marginOf(view));
+  const int32_t margin = marginOfStrip(view), seam = std::max(1, margin);
   addSeam(columns.x, columns.w, seam, viewport.x, viewport.w);
   addSeam(rows.y, rows.h, seam, viewport.y, viewport.h);
   const bool aslant = x.pixels > 0 && y.pixels > 0;
@@ -95,16 +109,16 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   if (atOnce)
     status = paintAtOnce(view, mode, flags, columns, rows, progress);
   else if (x.pixels > 0)
-    status = paintStrip(view, mode, flags, columns, progress);
+    status = paintStrip(view, mode, flags, columns, margin, progress);
   if (!atOnce && y.pixels > 0 && (status == 0 || status >= 100)) {
     // After a stop the second strip only gets its background.
     const bool stopped = status != 0;
     if (stopped) rows.y = y.strip, rows.h = y.pixels;
     const int32_t second =
-        paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, stopped ? nullptr : progress);
+        paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, margin, stopped ? nullptr : progress);
     if (!status) status = second;
   }
-  if (status) shown.stale.add(withMargin(view, columns)), shown.stale.add(withMargin(view, rows));
+  if (status) shown.stale.add(withMargin(view, columns, margin)), shown.stale.add(withMargin(view, rows, margin));
   window.damage = damage;
   window.damage.note(viewport);
 

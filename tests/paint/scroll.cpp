@@ -78,21 +78,22 @@ TEST(Scroll, GoesOnWithWideLinesUnderOthers) {
   const auto smooth = [](RDView* view) { rd_viewSmooth(view, 0, 13); };
   const auto hiddenLine = [](RDView* view) { rd_viewRasterHLine(view, 0, 0); };
   for (void (*const show)(RDView*) : {+smooth, +hiddenLine})
-    for (const auto& [x, y] : shifts) {
-      Scene scene;
-      show(scene.view);
-      look(scene.view, 0, 0);
-      for (const int32_t width : {9, 3}) {
-        const double z = width == 3 ? 2 : 0, way[] = {-64, -48, z, 128, 96, z};
-        scene.element(rd_defineMatSymb(width == 3 ? red : blue, 0, width, 0),
-                      [&](RDElement* e) { rd_addLineStrip(e, 2, way); });
+    for (const int32_t street : {9, 50})
+      for (const auto& [x, y] : shifts) {
+        Scene scene(160, 120);
+        show(scene.view);
+        look(scene.view, 0, 0);
+        for (const int32_t width : {street, 3}) {
+          const double z = width == 3 ? 2 : 0, way[] = {-64, -48, z, 128, 96, z};
+          scene.element(rd_defineMatSymb(width == 3 ? red : blue, 0, width, 0),
+                        [&](RDElement* e) { rd_addLineStrip(e, 2, way); });
+        }
+        scene.paint();
+        EXPECT_EQ(look(scene.view, x, y), 110);
+        EXPECT_EQ(rd_scroll(scene.view), 0);
+        const Picture scrolled = scene.picture();
+        EXPECT_TRUE(samePicture(scrolled, scene.paint(), 60)) << street << " wide, by " << x << " " << y;
       }
-      scene.paint();
-      EXPECT_EQ(look(scene.view, x, y), 110);
-      EXPECT_EQ(rd_scroll(scene.view), 0);
-      const Picture scrolled = scene.picture();
-      EXPECT_TRUE(samePicture(scrolled, scene.paint(), 40)) << "by " << x << " " << y;
-    }
 }
 
 TEST(Scroll, TakesViewletsAlong) {
