@@ -105,7 +105,7 @@ RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint3
 typedef struct ClipDefinitionPlane {
   double normal[3];
   double distance;
-  uint32_t shared; /* not 0: a neighbouring piece lies behind this plane */
+  uint32_t shared; /* not 0: a neighbouring piece lies behind a part of this plane */
 } ClipDefinitionPlane;
 typedef struct ClipDefinitionPiece {
   int32_t count;

@@ -262,7 +262,7 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
    Lines with a width in pixels come as their middle, in curves: width, style and caps are the host's work. Those with a
    width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within the clips
    before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left border is at 20: move paths
-   by half a pixel to match them, to the right and down. */
+   by half a pixel to match them, to the right and down as the view is seen, also on a turned or mirrored page. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 /* Ends the newest clip path. */
 typedef void (*RDExportPopState)(void);
@@ -289,10 +289,11 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
 /* Sends the page of a view that is bound to a plot, but not its paper, backdrop and grid. Flags: 2 pictures show the
-   background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who
-   gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be
-   null: without `clip` filled clips cut with planes, and fills and texts go on beyond viewlets and turned views.
-   curves2, polygons2 and mesh are never called. In the callbacks elements may be deleted. */
+   background around and through them, mixed into their colours already; 0x10 images, 0x20 mosaics, 0x40 rasters drawn
+   at once are put in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from
+   left to right. Each callback may be null: without `clip` filled clips cut with planes, and fills and texts go on
+   beyond viewlets and turned views. curves2, polygons2 and mesh are never called. In the callbacks elements may be
+   deleted. */
 RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDExportPopState pop_state,
                                    RDExportSymbology symbology, RDExportPath curves, RDExportPath polygons,
                                    RDExportPath curves2, RDExportPath polygons2, RDExportText text, RDExportMesh mesh,
@@ -414,7 +415,8 @@ RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, ui
    the nearest one, which on fills and wide lines is painted. Returns how many there are, also without room for them.
    `ids` gets the index of the symbology: so a host picks a face, whose id it is in solids of rd_addFaceTriStrips, and
    the key of rd_setSubElemMatSymb; 0 for rd_setElemMatSymb. What is shown under clips or transforms is there while
-   these are pushed. On arcs and splines the point lies up to half a pixel beside the curve: snap it to your own. */
+   these are pushed. On arcs and splines the point lies up to half a pixel beside the curve, on round solids up to one
+   and a half beside the surface: snap it to your own. */
 RD_API int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
                                  double* points, uint32_t* ids);
 /* rdi_locateElement at another depth, for elements of rd_beginElement2d. */
@@ -459,8 +461,9 @@ RD_API int32_t rd_copyImage32ToBands(RDView* view, int32_t x, int32_t y, uint32_
                                      int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
                                      uint8_t* blue, uint8_t* alpha);
 /* Reads depths: 1 at the near side of the view and 0 at the far side, in perspective the near distance divided by that
-   of the pixel; below 0 where nothing was painted. 12 where a graphics device paints: after rd_shareDepth(view, view)
-   and a whole paint the software rasterizer has painted the view, and there are depths. */
+   of the pixel, at its top left corner; below 0 where nothing was painted. A parallel view has both sides a pixel's
+   size farther out, see rd_defineFrustum. 12 where a graphics device paints: after rd_shareDepth(view, view) and a
+   whole paint the software rasterizer has painted the view, and there are depths. */
 RD_API int32_t rd_readDepth(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_pitch, int32_t width,
                             int32_t height, float* destination, float* margin0, float* margin1);
 /* Writes pixels into the picture; with flag 4 also into the saved copy, with 1 into the window. */
