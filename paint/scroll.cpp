@@ -86,9 +86,8 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
   if (x.pixels == 0 && y.pixels == 0) return 116;
   bool owes = rd_needsPaint(&view);
-  forEachPlace(view, [&](RDView& place) {
-    owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered;
-  });
+  forEachPlace(
+      view, [&](RDView& place) { owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered; });
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole,
   // or shows what is elsewhere now.
   if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes)
