@@ -20,6 +20,7 @@ using Fill = PageCells::Fill;
 constexpr uint32_t none = PageCells::none;
 constexpr int32_t rim = PageCells::rim;
 constexpr float fewLayers = 16;  // a large mesh has so many in each place
+constexpr size_t ofFine = 1024;  // covered fills: a source with more is a fine mesh
 
 // From the corner of the page.
 struct CellPlace {
@@ -111,10 +112,9 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
   std::vector<Covered> covered = findCovered(pictures);
   if (hasGaps_ || !findBefore(covered)) {
     // Outlines of fine meshes follow the cells then, and if need be all do.
-    constexpr size_t many = 1024;
     std::vector<size_t> counts(sources_.size());
     for (const Covered& c : covered) ++counts[fills_[c.fill].source];
-    const auto isFine = [&](const Covered& c) { return counts[fills_[c.fill].source] > many; };
+    const auto isFine = [&](const Covered& c) { return counts[fills_[c.fill].source] > ofFine; };
     const auto fine = std::ranges::stable_partition(covered, std::not_fn(isFine));
     const bool foundAll = !hasGaps_ && findBefore({covered.begin(), fine.begin()});
     for (Covered& c : covered) c.followsCells = !foundAll || isFine(c);
@@ -360,15 +360,24 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
     });
     coveredIn[source] = &tile;
   };
+  PageCells::Places asked;  // the same, where there are any
+  std::vector<size_t> counts(sources_.size());
   // Also those that lie between the cells: of thin ones side by side not each has a cell.
   const auto addFills = [&](const PageCells::Tile& tile, std::span<const Cell> cells) {
+    for (size_t y = 0, i = 0; y < asked.size(); ++y) {
+      asked[y].clear();
+      for (int32_t x = 0; x < PageCells::pitch; ++x, ++i)
+        if (depths[i] != PageBox::endless) asked[y].push_back({x, fills_[cells[i].nearest].source, depths[i]});
+    }
     for (const std::vector<uint32_t>* const fills : {&tile.fills, &tile.thin})
       for (const uint32_t i : *fills) {
-        if (fills_[i].isGlass() || coveredIn[fills_[i].source] != &tile) continue;
-        const auto [low, high] = page_.reachOf(tile, fills_, i, cells, depths);
+        const uint32_t source = fills_[i].source;
+        if (fills_[i].isGlass() || coveredIn[source] != &tile) continue;
+        if (counts[source] > ofFine && covered.size() > mostCut()) continue;  // it follows the cells
+        const auto [low, high] = page_.reachOf(tile, fills_, i, asked);
         if (low.x > high.x) continue;
         const auto [place, isNew] = places.try_emplace(i, covered.size());
-        if (isNew) covered.push_back({i, {}, {}});
+        if (isNew) covered.push_back({i, {}, {}}), ++counts[source];
         const Vec2f around{2 * page_.size, 2 * page_.size};
         covered[place->second].box.add(low - around), covered[place->second].box.add(high + around);
       }
@@ -459,6 +468,7 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
 // False when there are too many.
 bool FillOrder::findBefore(std::span<Covered> covered) {
   if (covered.empty()) return true;
+  if (covered.size() > mostCut()) return false;
   PageBox all;
   float coveredArea = 0, area = 0;
   for (const Covered& c : covered) all.unite(c.box), coveredArea += areaOf(c.box);

@@ -56,6 +56,8 @@ class FillOrder {
 
   // How much of this work a page deserves: a small one shows less of it.
   float worth(float work) const;
+  // Covered fills: more are not cut out one by one.
+  size_t mostCut() const { return size_t(worth(1 << 20)); }
   // That waits.
   bool hasGlass() const { return firstGlass() < fills_.size(); }
   size_t firstGlass() const;

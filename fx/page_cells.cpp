@@ -132,18 +132,17 @@ std::span<const uint32_t> PageCells::newFills(const Tile& tile, std::span<const 
   return new_;
 }
 
-PageBox PageCells::reachOf(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<const Cell> cells,
-                           std::span<const float> depths) const {
+PageBox PageCells::reachOf(const Tile& tile, std::span<const Fill> fills, uint32_t which, const Places& places) const {
   PageBox box;
   const PageFace face = inCells(tile, fills[which].face);
   const PixelFace pixels(face);
   if (!pixels.hasArea()) return box;
   const float nearest = depthsOf(face).nearest, rise = pixels.slope() / 2;
   pixels.forRowsAround(pitch, pitch, [&](int y, int from, int to) {
-    for (int x = from; x < to; ++x) {
-      const size_t i = size_t(y * pitch + x);
-      if (nearest < depths[i] || pixels.depthAt(x + 0.5, y + 0.5) + rise < depths[i]) continue;
-      if (fills[cells[i].nearest].source == fills[which].source) box.add(at(tile.x + x - rim, tile.y + y - rim));
+    for (const Place& place : places[size_t(y)]) {
+      if (place.source != fills[which].source || place.x < from || place.x >= to || nearest < place.depth) continue;
+      if (pixels.depthAt(place.x + 0.5, y + 0.5) + rise >= place.depth)
+        box.add(at(tile.x + place.x - rim, tile.y + y - rim));
     }
   });
   return box;

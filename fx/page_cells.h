@@ -1,6 +1,7 @@
 // The page of vector output in small cells, and which fill each of them shows.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -50,9 +51,15 @@ class PageCells {
   void dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end);
   // Adds a fill to such cells.
   void paint(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const;
-  // Around the cells that a fill lies in or beside where its source is seen, at least as near as these depths.
-  PageBox reachOf(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<const Cell> cells,
-                  std::span<const float> depths) const;
+  // A cell that shows a source, and how far behind it others of that source count there.
+  struct Place {
+    int32_t x;
+    uint32_t source;
+    float depth;
+  };
+  using Places = std::array<std::vector<Place>, size_t(pitch)>;  // in each row of a tile and around it
+  // Around those of a fill's source that it lies in or beside.
+  PageBox reachOf(const Tile& tile, std::span<const Fill> fills, uint32_t which, const Places& places) const;
   // The cells of a tile, and around it, that may have anything of this box.
   Rect cellsIn(const Tile& tile, const PageBox& box) const;
   // How near a fill comes there.
