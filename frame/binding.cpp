@@ -33,8 +33,6 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   target.height = surface.height;
   const bool floats = window.paintsFloats(), whole = !floats && window.tile.w <= 0;
   if (!whole) surface.paint(paintedPart(window));
-  // The device of a page may be far higher than the page.
-  if (whole && window.isPlot) target.height = std::clamp(window.paintRect.y + window.paintRect.h, 1, target.height);
   target.stencil = surface.stencil.unwritten();
   target.depth = surface.depth.unwritten();
   if (whole && !surface.tiles.letsWait()) target.flat = &surface.flatRows;

@@ -183,6 +183,7 @@ struct RDWindowContext {
   HDC dc = 0;
   int32_t width = 0, height = 0;
   int32_t pageWidth = 0, pageHeight = 0;  // of a plot
+  int32_t deviceHeight = 0;               // which a tile has unless told otherwise; the buffers end with the page
   bool isPlot = false;
 
   std::unique_ptr<RDFrameBuffers> frame, savedFrame;

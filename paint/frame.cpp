@@ -237,7 +237,8 @@ int32_t beginPlotPaint(const Paint& paint, uint32_t flags, const double* origin,
   // The host's origin is the tile's bottom left corner on the page.
   const Rect page{0, 0, window.pageWidth, window.pageHeight};
   Rect tile = page;
-  const int32_t width = size ? toPixel(size[0]) : window.width, height = size ? toPixel(size[1]) : window.height;
+  const int32_t width = size ? toPixel(size[0]) : window.width;
+  const int32_t height = size ? toPixel(size[1]) : window.deviceHeight;
   if (origin) {
     const int32_t left = toPixel(origin[0]), top = toPixel(double(window.pageHeight) - toPixel(origin[1]) - height);
     if (left > 0) tile.x = left, tile.w -= left;

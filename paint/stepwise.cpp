@@ -182,7 +182,7 @@ int32_t rdi_beginPaintMetered(RDView* view) {
 int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size) {
   return begin(view, paint::Plot | paint::MainQueue | (partial ? 0u : uint32_t(paint::Restart)), [&](const Paint& p) {
     if (!origin) return beginPlotSteps(p, nullptr, size);
-    const double corner[] = {origin[0], p.window->pageHeight - origin[1] - (size ? size[1] : p.window->height)};
+    const double corner[] = {origin[0], p.window->pageHeight - origin[1] - (size ? size[1] : p.window->deviceHeight)};
     return beginPlotSteps(p, corner, size);
   });
 }

@@ -68,7 +68,8 @@ int32_t bindOutput(RDView& view, const Output& output) {
   window->window = output.window;
   window->dc = output.dc;
   window->width = output.width;
-  window->height = output.height;
+  window->height = output.isPlot ? std::min(output.height, output.pageHeight) : output.height;
+  window->deviceHeight = output.height;
   window->pageWidth = output.pageWidth;
   window->pageHeight = output.pageHeight;
   window->isPlot = output.isPlot;

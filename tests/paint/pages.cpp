@@ -1,6 +1,7 @@
 // Pages whose views lie turned, coarse or beside their border on them: plots and exports show what the window does.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <stdexcept>
@@ -242,6 +243,21 @@ TEST(Pages, SendTheSameInTheSameOrderWhenTheyAreTurned) {
     EXPECT_EQ(order, upright) << angle;
     EXPECT_EQ(order.size(), 3u) << angle;
   }
+}
+
+TEST(Pages, LeaveADeviceAsItIsBelowThem) {
+  Scene scene;
+  const HDC device = rdw_memoryDC(4, 8, 32, 1);
+  auto* const pixels = static_cast<uint32_t*>(const_cast<void*>(rdw_pixels(device, nullptr, nullptr, nullptr)));
+  const float paper[] = {1, 1, 1};
+  const double below[] = {0, -2};
+  for (const double* const origin : {static_cast<const double*>(nullptr), below}) {  // the tile ends above the page
+    std::fill_n(pixels, 32, seenRed);
+    ASSERT_EQ(rd_assignPlotDC(scene.view, device, 4, 4, 4, 1 << 30, 1, paper), 0);
+    ASSERT_EQ(rd_plotTile(scene.view, 0, origin, nullptr), 0);
+    for (int i = 0; i < 32; ++i) EXPECT_EQ(pixels[i] & seenWhite, i < 16 ? seenWhite : seenRed) << i;
+  }
+  rdw_releaseDC(device);
 }
 
 // An exception of a callback goes through to the host.
