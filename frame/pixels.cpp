@@ -77,12 +77,12 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   return 0;
 }
 
-int32_t readDrawnPixels(const RDView& view, uint8_t* drawn, int32_t width, int32_t height) {
+int32_t readDrawnPixels(const RDView& view, int32_t x, int32_t y, uint8_t* drawn, int32_t width, int32_t height) {
   const RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->frame || !window->frame->state) return 12;
   const RDSoftwareSurface* const surface = window->frame->software.get();
   if (!surface) return 54;
-  const ClippedArea area = clipArea(0, 0, width, height, surface->width, surface->height);
+  const ClippedArea area = clipArea(x, y, width, height, surface->width, surface->height);
   forEachRow(area, surface->width, [&](size_t first, size_t count) {
     std::transform(&surface->depth[first], &surface->depth[first] + count, drawn,
                    [](float depth) { return uint8_t(depth == RDSoftwareSurface::emptyDepth ? 0 : 255); });

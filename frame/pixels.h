@@ -11,8 +11,8 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
 // Reads blue, green, red and, with 4 bytes a pixel, alpha when it is wanted.
 int32_t readBackPixels(RDView& view, int32_t x, int32_t y, void* destination, int32_t width, int32_t height,
                        int32_t bytesPerPixel, int32_t rowStride, bool topDown, bool wantAlpha);
-// Writes 255 for each pixel of a picture in memory that was drawn on, 0 for others. Returns 0, 12 or 54.
-int32_t readDrawnPixels(const RDView& view, uint8_t* drawn, int32_t width, int32_t height);
+// Writes 255 for each pixel of an area in a picture in memory that was drawn on, 0 for others. Returns 0, 12 or 54.
+int32_t readDrawnPixels(const RDView& view, int32_t x, int32_t y, uint8_t* drawn, int32_t width, int32_t height);
 // Writes blue, green, red into the frame; the source's rows run from the top.
 int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, int32_t width, int32_t height,
                        int32_t pixelStride, int32_t rowStride, bool wantSaved);

@@ -52,16 +52,30 @@ struct Area {
   double height() const { return y1 - y0; }
 };
 
-// One level, with a texel more at the far sides: lines that lie on them are seen.
+// What the view of a level shows along one side of the area. Lines go to the nearest pixel: half a texel before it each
+// texel has what lies in it, and hatches go on straight from tile to tile. That both ends are seen as well costs the
+// drawing a small part of a texel, of which pixels have 256.
+struct Span {
+  static constexpr int32_t before = 1;  // a pixel more, where dots at the beginning are not beside the view
+  double from, to;
+
+  Span(double low, double high, int32_t texels) {
+    constexpr double lowWithin = 1 / 16.0, highWithin = 1 / 256.0;
+    const double texel = (high - low) / (texels - lowWithin - highWithin);
+    from = low + (0.5 - lowWithin - before) * texel, to = from + (before + texels) * texel;
+  }
+};
+
 int32_t paintLevel(const Paint& paint, ElementRecord* element, const Area& area, int32_t width, int32_t height) {
   RDView& view = paint.view;
   RDRenderState& state = view.renderState;
   RDWindowContext& window = *paint.window;
-  const double right = area.x1 + area.width() / width, bottom = area.y0 - area.height() / height;
+  const Span across(area.x0, area.x1, width), down(-area.y1, -area.y0, height);
+  const double left = across.from, right = across.to, top = -down.from, bottom = -down.to;
   constexpr double far = -10, near = 10;
-  state.viewport = {0, 0, window.width = width, window.height = height};
-  if (state.defineFrustum({area.x0, bottom, far}, {right, bottom, far}, {area.x0, area.y1, far},
-                          {area.x0, bottom, near}, 1, false, false) == 15)
+  state.viewport = {0, 0, window.width = Span::before + width, window.height = Span::before + height};
+  if (state.defineFrustum({left, bottom, far}, {right, bottom, far}, {left, top, far}, {left, bottom, near}, 1, false,
+                          false) == 15)
     return 15;
   setPaintRect(window, state.viewport);
   window.fullView = true;
@@ -90,8 +104,9 @@ int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* ele
       continue;
     }
     if (const int32_t status = paintLevel(openPaintOf(view), element, area, w, h)) return status;
-    const int32_t status =
-        grey ? readDrawnPixels(view, texels, w, h) : readBackPixels(view, 0, 0, texels, w, h, 4, 4 * w, true, true);
+    constexpr int32_t first = Span::before;
+    const int32_t status = grey ? readDrawnPixels(view, first, first, texels, w, h)
+                                : readBackPixels(view, first, first, texels, w, h, 4, 4 * w, true, true);
     if (status) return status;
     if (i > 0) continue;
     texture.colorBlock->conversionWord = view.drawContext.whites;

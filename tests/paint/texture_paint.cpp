@@ -98,7 +98,7 @@ TEST(DrawingTexture, HasItsColoursWithoutItsGround) {
     ++seen;
     EXPECT_EQ(without.at(x, 85), with.at(x, 85)) << x;
   }
-  EXPECT_EQ(seen, 40);
+  EXPECT_EQ(seen, 41);
 }
 
 TEST(DrawingTexture, IsDefinedAnewWhileAFrameIsOpen) {
@@ -131,6 +131,40 @@ TEST(DrawingTexture, HasTheProportionsOfItsArea) {
   EXPECT_EQ(storage(100, 100), std::pair(1024, 1024));
   EXPECT_EQ(storage(400, 100), std::pair(1024, 256));
   EXPECT_EQ(storage(0.1, 0.8), std::pair(128, 1024));
+}
+
+// Lines at 45 degrees, which run on beyond the border, have a texel in each row, one further than in the next.
+TEST(DrawingTexture, GoesOnFromTileToTileAndShowsWhatLiesOnItsSides) {
+  DrawingScene scene;
+  const auto define = [&](std::initializer_list<std::vector<double>> lines) {
+    RDElement* const e = rd_beginElement2d(scene.cache, scene.nextId++, nullptr, 0);
+    rd_setElemMatSymb(e, rd_defineMatSymb(red, red, 1, 0));
+    for (const auto& line : lines) rd_addLineStrip2d(e, int32_t(line.size() / 2), line.data());
+    rd_endElement(e);
+    const double area[] = {0, 0, 256, 256};
+    EXPECT_EQ(rd_defineGeometryTexture(1, nullptr, e, area, 0, 0), 0);
+  };
+  const auto isDrawn = [](size_t level, int x, int y) {
+    const int side = findTexture(1)->levelWidth(level);
+    return findTexture(1)->levels[level][4 * ((y + side) % side * side + (x + side) % side) + 3] != 0;
+  };
+  define({{-128, 0, 256, 384}, {0, -128, 384, 256}});
+  for (size_t level = 0; level < 8; ++level) {
+    int drawn = 0, kinks = 0;
+    for (int side = 1024 >> level, i = 0; i < side * side; ++i) {
+      const int x = i % side, y = i / side;
+      if (!isDrawn(level, x, y)) continue;
+      ++drawn, kinks += !isDrawn(level, x - 1, y + 1) || isDrawn(level, x - 1, y);
+    }
+    EXPECT_EQ(drawn, 1024 >> level) << level;
+    EXPECT_EQ(kinks, 0) << level;
+  }
+  define({{0, 0, 256, 0, 256, 256, 0, 256, 0, 0}});
+  for (size_t level = 0; level < 8; ++level)
+    for (const auto& [x, y] : {std::pair(0, 3), {-1, 3}, {3, 0}, {3, -1}}) EXPECT_TRUE(isDrawn(level, x, y)) << level;
+  define({{0, 128, 0, 128}, {128, 256, 128, 256}});  // dots
+  EXPECT_TRUE(isDrawn(4, 0, 32));
+  EXPECT_TRUE(isDrawn(4, 32, 0));
 }
 
 // So much of it that smaller levels are not painted, but made of the first.
