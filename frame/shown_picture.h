@@ -11,6 +11,7 @@ struct ShownPicture {
   Rect hosts;
   AreaList stale;               // to be painted anew once the rest is done
   Rect begun;                   // the part of it that was stopped
+  int32_t margin = 0;           // pixels that are painted around that
   bool startsOver = false;      // what was stopped cannot go on: a picture with shadows
   int32_t hadMilliseconds = 0;  // that the last timed paint could take
   // Clock ticks of its last whole paint, and of a scroll that painted two strips beside what it moved.

@@ -248,7 +248,7 @@ int32_t beginPlotPaint(const Paint& paint, uint32_t flags, const double* origin,
   tile.w = std::min(tile.w, window.width);
   tile.h = std::min(tile.h, window.height);
   if (isEmpty(clipToBox(state, tile))) return 115;
-  const int32_t m = marginOfTile(view);
+  const int32_t m = marginOfTile(view, tile);
   const Rect around = intersection({tile.x - m, tile.y - m, tile.w + 2 * m, tile.h + 2 * m}, page);
   setPaintRect(window, clipToBox(state, around), tile);
 

@@ -31,6 +31,16 @@ bool anyPlace(RDView& view, F f) {
   return any;
 }
 
+// How many pixels the lines that may be seen in an area lie around the middles that ask the faces.
+int32_t reachOfLines(RDView& view, const Rect& area) {
+  constexpr float most = 10000, atCorners = 1.5f, strayed = 3;
+  RDRenderState& state = view.renderState;
+  view.drawContext.resetPaint();
+  state.setSidePlanes(area);
+  const AtExit whole([&] { state.restoreViewBounds(); });
+  return int32_t(std::min(atCorners * reachOfLines(*view.currentList, view.drawContext) + strayed, most));
+}
+
 ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view); }
 
 void beginWalk(RDView& view, PaintWalk& walk) {
@@ -52,9 +62,10 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
   const Rect& own = view.renderState.viewport;
   if (shown.missed.size() == ShownList::mostMissed || showsShadows(view) || !view.renderState.rangeCulling)
     return areas.add(own);
+  // Lines are seen where their middles are: what hides these changes all their breadth.
+  const int32_t changed = view.renderState.showsEdges() ? reachOfLines(view, own) : 1;
+  const int32_t beside = changed + (windowOf(&view)->isSoftened() ? besideSoft : 0);
   context.resetPaint();
-  const int32_t strayed = view.renderState.showsEdges() ? 3 : 1;  // pixels that lines stray, and their neighbours
-  const int32_t beside = strayed + (windowOf(&view)->isSoftened() ? besideSoft : 0);
   DamageRecord region;
   const Restore damage(context.damageRecord, &region);
   const auto add = [&](DisplayEntry& entry) {
@@ -163,11 +174,11 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
     }
     if (!stopped) findStale(view, true);
     if (!isEmpty(picture.begun))
-      picture.stale.add(withMargin(view, picture.begun, marginOf(view)));  // what was begun there is lost
+      picture.stale.add(withMargin(view, picture.begun, picture.margin));  // what was begun there is lost
     picture.stale.remove(area);
-    picture.begun = area;
+    picture.begun = area, picture.margin = marginOf(view, area);
   }
-  const Rect around = withMargin(view, area, marginOf(view));
+  const Rect around = withMargin(view, area, picture.margin);
   const double origin[] = {double(around.x), double(around.y)}, size[] = {double(around.w), double(around.h)};
   const uint32_t mode = paint::MainQueue | paint::Part | (begin ? paint::Restart : 0u);
   const int32_t status = paintView(view, mode, {job.flags, origin, size, job.progress});
@@ -186,9 +197,12 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
 
 }  // namespace
 
-int32_t marginOf(RDView& view) {
-  if (anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); })) return edgeRule::margin;
-  return view.windowContext->isSoftened() ? besideSoft : 0;
+int32_t marginOf(RDView& view, const Rect& area) {
+  int32_t margin = view.windowContext->isSoftened() ? besideSoft : 0;
+  forEachPlace(view, [&](RDView& place) {
+    if (place.renderState.showsEdges()) margin = std::max({margin, edgeRule::margin, reachOfLines(place, area)});
+  });
+  return margin;
 }
 
 Rect withMargin(RDView& view, const Rect& area, int32_t margin) {
@@ -196,9 +210,9 @@ Rect withMargin(RDView& view, const Rect& area, int32_t margin) {
   return intersection({area.x - m, area.y - m, area.w + 2 * m, area.h + 2 * m}, view.renderState.viewport);
 }
 
-int32_t marginOfTile(RDView& view) {
+int32_t marginOfTile(RDView& view, const Rect& tile) {
   const bool hasDepth = anyPlace(view, [](RDView& place) { return !place.renderState.view2d; });
-  return marginOf(view) + (hasDepth ? edgeRule::marginOverGlass : 0);
+  return marginOf(view, tile) + (hasDepth ? edgeRule::marginOverGlass : 0);
 }
 
 void beginAnew(RDView& view) {

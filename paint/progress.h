@@ -17,9 +17,9 @@ int32_t paintOn(RDView& view, const PaintJob& job);
 // Paints a part of the window anew.
 int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area);
 // The pixels around a part of a picture that are painted with it: its lines ask the faces there whether they are seen,
-// and what is softened asks its neighbours.
-int32_t marginOf(RDView& view);
+// however wide they are, and what is softened asks its neighbours.
+int32_t marginOf(RDView& view, const Rect& area);
 // The same for a tile of a page. Beside it no picture is there yet, which lines over glass ask in all displays.
-int32_t marginOfTile(RDView& view);
+int32_t marginOfTile(RDView& view, const Rect& tile);
 // A part of a window with so many pixels around it.
 Rect withMargin(RDView& view, const Rect& area, int32_t margin);

@@ -351,9 +351,14 @@ float reachOfLines(DisplayList& list, RDDrawContext& context) {
   float widest = 0;
   for (EntryGroup* group = list.head ? list.groupOf(*list.head) : nullptr; group; group = list.groupAfter(*group)) {
     list.measure(*group);
+    float reach = view.lineScale * float(group->width) / 2;
+    if (reach <= widest && group->worldHalfWidth == 0) continue;
     prepareElement(context, group->clipSet, nullptr);
-    const float world = float(group->worldHalfWidth * context.unitScale()) * view.pixelsPerUnit[0];
-    const float reach = std::max(world, view.lineScale * float(group->width) / 2);
+    if (group->worldHalfWidth > 0) {
+      const float nearest = view.def.perspective ? std::max(depthsOf(*group, context).low, view.def.near) : 0;
+      const float perUnit = view.pixelsPerUnit[0] * (nearest > 0 ? view.def.distance / nearest : 1);
+      reach = std::max(reach, float(group->worldHalfWidth * context.unitScale()) * perUnit);
+    }
     if (reach > widest && entriesInView(*group, context)) widest = reach;
   }
   return widest;

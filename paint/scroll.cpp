@@ -12,7 +12,6 @@
 #include "frame/window_context.h"
 #include "paint/paint.h"
 #include "paint/progress.h"
-#include "paint/ranges.h"
 #include "platform/os.h"
 #include "view/kept.h"
 
@@ -41,19 +40,6 @@ void addSeam(int32_t& from, int32_t& count, int32_t seam, int32_t start, int32_t
   const int32_t end = std::min(from + count + seam, start + extent);
   from = std::max(from - seam, start);
   count = end - from;
-}
-
-// The pixels around a strip that its lines ask, however wide they are.
-int32_t marginOfStrip(RDView& view) {
-  constexpr float most = 10000;
-  int32_t margin = marginOf(view);
-  forEachPlace(view, [&](RDView& place) {
-    if (!place.renderState.showsEdges()) return;
-    place.drawContext.resetPaint();
-    const float reach = 1.5f * reachOfLines(*place.currentList, place.drawContext) + 4;  // at corners, too
-    margin = std::max(margin, int32_t(std::min(reach, most)));
-  });
-  return margin;
 }
 
 int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, int32_t margin, Progress* progress) {
@@ -100,7 +86,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart | paint::Part;
   int32_t status = 0;
   Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
-  const int32_t margin = marginOfStrip(view), seam = std::max(1, margin);
+  const int32_t margin = marginOf(view, viewport), seam = std::max(1, margin);
   addSeam(columns.x, columns.w, seam, viewport.x, viewport.w);
   addSeam(rows.y, rows.h, seam, viewport.y, viewport.h);
   const bool aslant = x.pixels > 0 && y.pixels > 0;
