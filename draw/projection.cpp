@@ -67,9 +67,11 @@ Vec2f asideOfTurned(const RDRenderState& state) {
   return state.plotRotated ? corner - turned(state.plotMatrix, seenOfTurned) : Vec2f();
 }
 
+// A coarser picture is seen as near to the middle as its page.
 Vec2f intoPixel(const RDRenderState& state) {
-  if (!state.plotRotated) return {0.5f, 0.5f};
-  const Vec2f seen = turned(state.plotMatrix, seenOfTurned);
+  const float size = state.pixelsPerTexel;
+  if (!state.plotRotated) return {0.5f * size, 0.5f * size};
+  const Vec2f seen = turned(state.plotMatrix, seenOfTurned) * size;
   return {-seen.x, seen.y};
 }
 

@@ -6,9 +6,9 @@
 #include "base/function_ref.h"
 #include "base/vec.h"
 #include "draw/covered_picture.h"
+#include "draw/render_state.h"
 
 struct DisplayEntry;
-struct RDRenderState;
 struct RDView;
 
 int32_t exportPaint(RDView& view);
@@ -29,6 +29,9 @@ class PictureScale {
   PictureScale& operator=(const PictureScale&) = delete;
 
  private:
+  void moveView(Vec2f way);
+
   RDRenderState& state_;
   const Rect viewport_;
+  const ViewDefinition def_;
 };

@@ -1,6 +1,7 @@
 // Pictures in vector output: what paths cannot show is painted, tile by tile, and handed to the host.
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -229,18 +230,41 @@ bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
   return isImage(geometry) || isTexturedFill(context, geometry) || isTexturedLine(context, geometry);
 }
 
-PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport) {
+PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport), def_(state_.def) {
   if (!(view.asked & paint::Export) || !state_.exports.raster || state_.plotScale > 0.99) return;
-  const auto scaled = [&](int32_t n) { return toPixel(n * state_.plotScale + 0.5); };
-  state_.viewport = {scaled(viewport_.x), scaled(viewport_.y), scaled(viewport_.w), scaled(viewport_.h)};
+  const double scale = state_.plotScale;
+  // To whole pixels. Returns how far the middle lies beyond theirs.
+  const auto place = [scale](int32_t& from, int32_t& size) {
+    const double middle = (from + size / 2.0) * scale;
+    size = std::max(toPixel(size * scale + 0.5), 1);
+    from = toPixel(std::floor(middle - size / 2.0 + 0.5));
+    return float(middle - (from + size / 2.0));
+  };
+  const float right = place(state_.viewport.x, state_.viewport.w), down = place(state_.viewport.y, state_.viewport.h);
   state_.updatePixelScales();
-  state_.pixelsPerTexel = float(state_.plotScale);
+  // Pixels are seen at a corner, which is farther from the middle of a larger one.
+  const Vec2f corner = intoPixel(state_) * float(1 - scale);
+  moveView({right - corner.x, corner.y - down});
+  state_.pixelsPerTexel = float(scale);
+  view.drawContext.preparedEntry = nullptr;  // made for the other definition
+}
+
+// By less than a pixel or two, to the right and up on the page.
+void PictureScale::moveView(Vec2f way) {
+  ViewDefinition& def = state_.def;
+  if (state_.plotRotated && !def.perspective) way = turned(state_.plotInverse, way);
+  const float x = way.x / state_.pixelsPerUnit[0], y = way.y / state_.pixelsPerUnit[1];
+  if (def.perspective)
+    def.xMin -= x, def.xMax -= x, def.yMin -= y, def.yMax -= y;
+  else
+    def.origin -= def.rows[0] * double(x) + def.rows[1] * double(y);
 }
 
 PictureScale::~PictureScale() {
   state_.pixelsPerTexel = 1;
   if (state_.viewport == viewport_) return;
-  state_.viewport = viewport_;
+  state_.viewport = viewport_, state_.def = def_;
+  state_.drawContext->preparedEntry = nullptr;
   state_.updatePixelScales();
 }
 

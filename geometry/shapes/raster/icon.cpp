@@ -27,12 +27,12 @@ Vec2f alongInView(const Vec3f& direction) {
   return {direction.x / seen, direction.y / seen};
 }
 
-// One texel on one pixel, the rows along a direction in the view.
+// One texel on one pixel of the window or page, the rows along a direction in the view.
 void drawIconQuad(RDDrawContext& context, TextureRecord& texture, const Vec3f& at, const Vec3f& direction) {
   const RDRenderState& view = *context.renderState;
   const Vec2f along = alongInView(direction);
-  const float k = scaleAt(view, at.z), sx = view.pixelsPerUnit[0], sy = view.pixelsPerUnit[1];
-  const float w = float(texture.width) * view.pixelsPerTexel, h = float(texture.height) * view.pixelsPerTexel;
+  const float k = scaleAt(view, at.z), w = float(texture.width), h = float(texture.height);
+  const float sx = view.pixelsPerUnit[0] / view.pixelsPerTexel, sy = view.pixelsPerUnit[1] / view.pixelsPerTexel;
   // A pixel takes its colour from its top left corner: the middle of a texel lies there, whatever side of the icon is
   // up.
   const auto snapped = [](float pixels, float size) { return std::floor(pixels - size / 2 + 0.5f) + size / 2; };

@@ -2,6 +2,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/vec.h"
 #include "tests/geometry/shapes/raster/image_host.h"
 #include "tests/support/scratch_folder.h"
 
@@ -178,6 +179,28 @@ TEST(ImageExport, PicturesOnEnormousPagesAreCoarser) {
   EXPECT_LT(pieces, 1 << 13);
   EXPECT_NEAR(left, size, size / 100);
   EXPECT_NEAR(right, 2 * size, size / 100);
+}
+
+TEST(ImageExport, CoarserPicturesLieInTheirPlace) {
+  Page page;
+  page.element(rd_defineMatSymb(0, 0, 1, 0), [](RDElement* e) {
+    const double at[] = {131, 67, 0};
+    rd_addIcon(e, 3, 0, at, nullptr);
+  });
+  static Vec2d middle;
+  const auto take = [](const double* a, const double* b, int32_t, int32_t, int32_t, int32_t, uint32_t, const void*,
+                       double, int32_t) {
+    middle = {(a[0] + b[0]) / 2, (a[1] + b[1]) / 2};
+  };
+  for (const double angle : {0.0, M_PI / 2, M_PI, 1.5 * M_PI}) {
+    Vec2d fine;
+    for (const double scale : {1.0, 0.5, 0.25}) {
+      ASSERT_EQ(rd_assignPlot(page.view, 203, 199, 101, 99, 200, angle, 1, 0, scale, 203, 199, nullptr), 0);
+      ASSERT_EQ(exportPage(page, 0, take), 0);
+      if (scale == 1) fine = middle;
+      EXPECT_LE(length(middle - fine), 0.75 / scale) << angle;
+    }
+  }
 }
 
 TEST(ImageExport, NoPaperShowsBetweenATexturedFillAndItsOutline) {
