@@ -166,7 +166,7 @@ int32_t endFrame(const Paint& paint) {
       clearDepthArea(view);
     }
     keepToTurnedBox(view, false);
-    if (!view.currentList->shownIn(view).hasLaterPasses()) freeViewTransientTextures(&view);
+    freeDrawnTextures(view);
     if (context.hasMarks) {
       context.glib->removeStencilBits(StencilBit::Marked);
       clearStencil(view);

@@ -115,7 +115,7 @@ void resetLists(RDView& view, bool main, bool alternate) {
     view.altList->reset();
   }
   if (!hasCapture(view.mainList) && !hasCapture(view.altList)) forgetModes(view.renderState);  // those of captures
-  freeViewTransientTextures(&view);
+  freeDrawnTextures(view);
   if (!view.windowContext) return;
   forEachViewlet(view, [&](RDView& viewlet) {
     if (viewlet.deletePending)

@@ -77,6 +77,12 @@ PaintWalk& walkOf(const RDView& view, uint32_t mode) {
   return mode & paint::Export ? shown.output : mode & paint::Part ? shown.part : shown.whole;
 }
 
+void freeDrawnTextures(RDView& view) {
+  for (DisplayList* const list : {view.mainList.get(), view.altList.get()})
+    if (const ShownList* const shown = list ? list->knownBy(view) : nullptr; shown && shown->hasLaterPasses()) return;
+  freeViewTransientTextures(&view);
+}
+
 void forgetLists(const RDView& view) {
   for (DisplayList* list : {view.mainList.get(), view.altList.get()})
     if (list) list->forget(view);
@@ -112,5 +118,5 @@ void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
   if (held && !elementsAreHeld()) flushDeferredDeletes();
   if (resetCaches && !list.hasLaterPasses() && list.scratchCache && !list.captureCache) list.scratchCache->reset();
   clearCachePaintFlags();
-  if (!waits) freeViewTransientTextures(&view);
+  freeDrawnTextures(view);
 }

@@ -22,6 +22,10 @@ inline PaintWalk& walkOf(const RDView& view) { return walkOf(view, view.asked); 
 // Whether the window's view still has something for the last passes.
 inline bool hasLaterPasses(const RDView& view) { return !walkOf(view, 0).later.empty(); }
 
+// The textures of what a host drew at once go, unless some of it waits for later passes: in the list that is not
+// selected, too.
+void freeDrawnTextures(RDView& view);
+
 // What the lists of a view know of it ends.
 void forgetLists(const RDView& view);
 

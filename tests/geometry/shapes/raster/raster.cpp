@@ -370,6 +370,22 @@ TEST(TransientRaster, LooksLikeAStoredOne) {
   }
 }
 
+TEST(TransientRaster, WaitsWhileTheOtherListIsInUse) {
+  const std::vector<uint8_t> grey(4 * 8 * 8, 0x80);
+  const double corners[] = {20, 10, 28, 10, 20, 18, 28, 18};
+  for (const auto use : {+[](RDView* view) { rd_paintFrame(view, 9, nullptr, nullptr); }, +rd_resetAltList}) {
+    BoundView bound;
+    rdi_beginPaint(bound.view, 9, nullptr, nullptr, 1);
+    rdi_displayTransientRaster2d(bound.view, nullptr, corners, 0, 8, 8, 1, 1, grey.data(), 0);
+    rdi_endPaint(bound.view);
+    rd_selectAltList(bound.view);
+    use(bound.view);
+    rd_selectMainList(bound.view);
+    EXPECT_EQ(rd_paintLast(bound.view, 9, nullptr, nullptr), 0);
+    EXPECT_EQ(bound.picture().at(24, 14), 0xB9B9B9u);
+  }
+}
+
 TEST(Raster, BadInputAddsNothing) {
   BoundView bound;
   const auto image = texels(4, 4);
