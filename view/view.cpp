@@ -177,8 +177,8 @@ bool postponeDeleteAll() {
   return true;
 }
 
-TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
-                                         uint32_t format, const void* texels) {
+std::unique_ptr<TextureRecord> newTransientRasterTexture(int32_t rowBytes, int32_t width, int32_t height, bool alpha,
+                                                         uint32_t format, const void* texels) {
   auto texture = std::make_unique<TextureRecord>();
   texture->kind = TextureKind::TransientRaster;
   const TextureRecord::Source source{.rowBytes = rowBytes,
@@ -189,12 +189,12 @@ TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t
                                      .alpha = alpha,
                                      .format = format,
                                      .texels = texels};
-  if (!texture->load(source)) return nullptr;
-  // Clones show a capture as well, also when this view is gone.
-  if (Cache* const captured = view->currentList->captureCache.get(); captured && isCapturing(*view))
-    return captured->keepTexture(std::move(texture));
-  texture->next = view->transientTextures;
-  return view->transientTextures = texture.release();
+  return texture->load(source) ? std::move(texture) : nullptr;
+}
+
+TextureRecord* keepTransientTexture(RDView& view, std::unique_ptr<TextureRecord> texture) {
+  texture->next = view.transientTextures;
+  return view.transientTextures = texture.release();
 }
 
 void freeViewTransientTextures(RDView* view) {

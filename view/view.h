@@ -89,10 +89,11 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet);
 // lives.
 DisplayList* listOf(RDView* view);
 
-// An image that lives in the view until the end of its paint, or as long as the capture that it is drawn in; null for a
-// format or size that cannot be used.
-TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
-                                         uint32_t format, const void* texels);
+// An image that is drawn at once; null for a format or size that cannot be used.
+std::unique_ptr<TextureRecord> newTransientRasterTexture(int32_t rowBytes, int32_t width, int32_t height, bool alpha,
+                                                         uint32_t format, const void* texels);
+// It lives in the view until the end of its paint.
+TextureRecord* keepTransientTexture(RDView& view, std::unique_ptr<TextureRecord> texture);
 void freeViewTransientTextures(RDView* view);
 
 // Sampled as this kind, whatever else the texture is used for; a gradient comes with its texture.

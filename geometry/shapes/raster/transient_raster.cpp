@@ -1,8 +1,11 @@
 // Images that a host draws once, without a texture or an element of their own. What cannot be painted at once waits as
 // the cell of a mosaic.
 #include <algorithm>
+#include <memory>
+#include <utility>
 
 #include "base/point_array.h"
+#include "displaylist/cache.h"
 #include "displaylist/element.h"
 #include "geometry/shapes/raster/mosaic.h"
 #include "geometry/shapes/raster/textured_quad.h"
@@ -45,17 +48,22 @@ void displayRaster(RDView* handle, const double* range, const In* corners, const
   if (!corners || !raster.texels || raster.format < 0 || !std::all_of(corners, corners + 4, isSound)) return;
   RDView* const view = target(handle);
   if (!view) return;
-  TextureRecord* texture = nullptr;
+  std::unique_ptr<TextureRecord> texture;
   displayNow(
       view,
       [&](RDDrawContext& context) {
-        texture = newTransientRasterTexture(view, raster.rowBytes, raster.width, raster.height, raster.alpha,
+        texture = newTransientRasterTexture(raster.rowBytes, raster.width, raster.height, raster.alpha,
                                             uint32_t(raster.format), raster.texels);
-        return texture ? context.acceptRasterElement(texture) : 0;
+        return texture ? context.acceptRasterElement(texture.get()) : 0;
       },
       [&](RangeRecord& record) { setRange(record, range, corners, depth); },
       [&](RDView& v) {
-        if (Mosaic* const mosaic = addMosaic(open(v), 1, 1, corners)) mosaic->textures[0] = texture;
+        ElementRecord* const element = open(v);
+        Mosaic* const mosaic = addMosaic(element, 1, 1, corners);
+        if (!mosaic) return;
+        // Clones show a capture as well, also when this view is gone.
+        mosaic->textures[0] = isCapturing(v) ? element->cache->keepTexture(std::move(texture))
+                                             : keepTransientTexture(v, std::move(texture));
       },
       [&](RDView& v) {
         const Placement& placement = v.drawContext.placement;
@@ -63,7 +71,7 @@ void displayRaster(RDView* handle, const double* range, const In* corners, const
         std::transform(corners, corners + 4, seen.begin(), [&](const In& p) {
           return to<float>(placement.rotationD * inSpace(p, depth) + placement.translation);
         });
-        drawTexturedQuad(v.drawContext, seen, *texture);
+        drawTexturedQuad(v.drawContext, seen, *keepTransientTexture(v, std::move(texture)));
         return 1;
       },
       false);

@@ -370,6 +370,21 @@ TEST(TransientRaster, LooksLikeAStoredOne) {
   }
 }
 
+// What is captured next may go into the same element, which another list has then.
+TEST(TransientRaster, StaysInACaptureThatGoesOnInTheOtherList) {
+  const auto image = texels(12, 10);
+  BoundView bound;
+  rdi_beginPaintCapture(bound.view);
+  for (const double x : {20.0, 40.0}) {
+    const double corners[] = {x, 10, 0, x + 12, 10, 0, x, 20, 0, x + 12, 20, 0};
+    rdi_displayTransientRaster(bound.view, nullptr, corners, 0, 12, 10, 0, 2, image.data());
+    rd_selectAltList(bound.view);
+  }
+  rdi_endPaint(bound.view);
+  bound.paint();
+  expectTexels(bound.paint(), 20, 10, 12, 10);
+}
+
 TEST(TransientRaster, WaitsWhileTheOtherListIsInUse) {
   const std::vector<uint8_t> grey(4 * 8 * 8, 0x80);
   const double corners[] = {20, 10, 28, 10, 20, 18, 28, 18};
