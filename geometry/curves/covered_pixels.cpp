@@ -113,8 +113,24 @@ bool CoveredPixels::hide(std::span<const Vec2f> polygon) const {
     const Span span = between(polygon, top, top + size + 2 * slack);
     if (span.from > span.to) continue;
     const size_t last = reach(span.to + slack + size, columns_);
-    for (size_t column = reach(span.from - slack, columns_); column < last; ++column)
-      if (~cells_[row * columns_ + column]) return false;
+    for (size_t column = reach(span.from - slack, columns_); column < last; ++column) {
+      const uint64_t covered = cells_[row * columns_ + column];
+      if (covered == 0 || (~covered && reaches(polygon, slack, row, column, ~covered))) return false;
+    }
   }
   return true;
+}
+
+// Whether it reaches any of these pixels of a cell.
+bool CoveredPixels::reaches(std::span<const Vec2f> polygon, float slack, size_t row, size_t column, uint64_t pixels) {
+  const auto left = float(side * column);
+  for (size_t y = 0; y < side; ++y, pixels >>= side) {
+    if (!(pixels & 0xff)) continue;
+    const float top = float(side * row + y) - slack;
+    const Span span = between(polygon, top, top + 1 + 2 * slack);
+    if (span.from > span.to) continue;
+    const size_t from = within(span.from - slack - left, side), to = within(span.to + slack - left + 1, side);
+    if (from < to && pixels >> from & ((1u << (to - from)) - 1)) return true;
+  }
+  return false;
 }

@@ -25,6 +25,7 @@ class CoveredPixels {
 
  private:
   void mark(size_t row, size_t from, size_t end);
+  static bool reaches(std::span<const Vec2f> polygon, float slack, size_t row, size_t column, uint64_t pixels);
 
   // What a side reaches within a row of pixels, and whether it passes it upwards or downwards.
   struct Passing {

@@ -252,8 +252,8 @@ StrokeOutline::Path StrokeOutline::pathOf(const BuiltRegion& region) {
 }
 
 // Of thousands of wide lines in one place, such as the borders of small holes, most add nothing to the picture.
-bool StrokeOutline::isUnderEarlier(std::span<const Polygon> polygons) {
-  if (context_.look.transparent) return false;
+void StrokeOutline::leaveWhatEarlierCover(std::vector<Polygon>& polygons) {
+  if (context_.look.transparent) return;
   if (++lines_ == many) {
     const ViewDefinition& def = context_.renderState->def;
     const float z = -def.distance;
@@ -264,7 +264,7 @@ bool StrokeOutline::isUnderEarlier(std::span<const Polygon> polygons) {
     const Box seen = boxOf(onPage);
     earlier_.emplace(seen, std::max(seen.size().x, seen.size().y) / 256);
   }
-  return earlier_ && std::ranges::all_of(polygons, [this](const Polygon& p) { return earlier_->hides(p); });
+  if (earlier_) std::erase_if(polygons, [this](const Polygon& polygon) { return earlier_->hides(polygon); });
 }
 
 std::vector<StrokeOutline::Polygon> StrokeOutline::polygonsOf(const Path& path) {
@@ -306,7 +306,8 @@ void StrokeOutline::send() {
   Path given = std::exchange(given_, {});
   std::vector<Polygon> polygons = polygonsOf(given);
   if (!send_ || polygons.empty()) return;
-  if (isUnderEarlier(polygons)) return;
+  leaveWhatEarlierCover(polygons);
+  if (polygons.empty()) return;
   if (polygons.size() > many) leaveHidden(polygons);
   // Where everything crosses everything, nobody sees that joins are round, but curves take long to part.
   if (areTangled(polygons)) given = straightened(polygons), polygons = polygonsOf(given);

@@ -79,7 +79,7 @@ class StrokeOutline {
   static std::vector<Polygon> polygonsOf(const Path& path);
   static Path straightened(std::span<const Polygon> polygons);
   static bool areTangled(std::span<const Polygon> polygons);
-  bool isUnderEarlier(std::span<const Polygon> polygons);
+  void leaveWhatEarlierCover(std::vector<Polygon>& polygons);
   void add(const Polygon& polygon);
   void addLoop(const Polygon& polygon);
   void add(const BuiltRegion& region);
