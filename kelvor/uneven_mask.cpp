@@ -178,12 +178,14 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
   std::fill_n(blocks_.begin(), blockColumns(m, side) * size_t((m.height + side - 1) / side), Block{});
   const Vec2f centre{float(m.left) + float(m.width) / 2, float(m.top) + float(m.height) / 2};
   const float radius = std::hypot(float(m.width), float(m.height)) / 2 + 1;
+  constexpr size_t crowd = 8 * mostBytes;  // in which nobody sees how deep each segment lies: a part of them will do
+  const size_t step = segments / crowd + 1;
   LineMiddle wide = middle;  // as far as it has to reach for all pixels
   for (float& reach = wide.reach; reach < 1e30f; reach *= 4) {
     // Once some segments in a row took nothing, the next ones are likely to pass by as well.
     constexpr int some = 8;
     Block all{};
-    for (size_t s = 0, idle = 0; s < segments; ++s) {
+    for (size_t s = 0, idle = 0; s < segments; s += step) {
       if (idle == some) all = measure(m), ++idle;
       if (idle > some && passesBy(middle, s, centre, radius, all.farthest, all.lowest)) continue;
       idle = findOwners(middle, m, s, reach) ? 0 : idle + 1;

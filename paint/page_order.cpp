@@ -311,6 +311,7 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
     if (borders) paintPictures(view_, entry, false, nullptr, [&] { draw_(entry, Part::Borders); });
   };
   if (!fills && !images && !lines) {
+    if (covered_) return true;  // the host has taken its texture away meanwhile
     if (borders) sendPaths();
     return borders;
   }

@@ -379,6 +379,32 @@ TEST(ExportedScenes, ATexturedFaceStaysBeforeWhatCameBetweenThePictures) {
   for (const int x : {15, 30, 50, 65, 95, 105}) EXPECT_EQ(exported.at(x, 45), painted.at(x, 45)) << x;
 }
 
+// The board reaches through the pane, so its picture has to be sent once more. By then it is none.
+TEST(ExportedScenes, EndWhenTheHostTakesTexturesAwayMeanwhile) {
+  Drawing pane(120, 90);
+  const uint32_t blue = 0xFFFF0000;
+  rd_defineTexture(1, nullptr, 1, 1, 0, 1, &blue);
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "", 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 2, 0);
+  const auto area = [&](uint32_t colour, uint32_t material, const Shape& shape) {
+    pane.element(rd_defineMatSymbExt(0, colour, 1, 0, 0, 0, 0, 0, material),
+                 [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
+  };
+  area(0x800000FF, 1, rectangle(2, 0, 10, 10, 110, 80));
+  area(0x00C000, 0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
+  static RDView* view;
+  static int pictures;
+  view = pane.view, pictures = 0;
+  rd_viewSmooth(view, 0, 4 | 8 | 32);
+  rd_assignPlot(view, 120, 90, 0, 0, 0, 0, 0, 0, 1, 120, 90, nullptr);
+  const RDExportPath path = [](int32_t, const uint8_t*, const float*, int32_t) {};
+  const RDExportRaster raster = [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t,
+                                   const void*, double, int32_t) { ++pictures, rd_viewSmooth(view, 0, 4); };
+  EXPECT_EQ(rd_paintExportPlot2(view, 0, nullptr, nullptr, nullptr, path, path, path, path, nullptr, nullptr, raster),
+            0);
+  EXPECT_EQ(pictures, 1);
+}
+
 // The ground is sent twice, for a face that is buried in it comes between. What lies over it covers parts of pixels.
 TEST(ExportedScenes, AllOfTheGroundComesBeforeWhatLiesOnIt) {
   Drawing map(120, 90);
