@@ -39,6 +39,19 @@ Ring sideNormals(const Ring& first, const Ring& last, Vec3f axisA, Vec3f axisB, 
   return {to<float>(n[0]), to<float>(n[1]), to<float>(n[2]), std::max(first.segments, last.segments)};
 }
 
+// About how far the eye of a perspective view is from the side of a cone with these axes and radii.
+float eyeToSide(const ConeSet& cone, Vec3f axisA, Vec3f axisB, const std::array<float, 2>& radius) {
+  const Vec3d a = to<double>(axisA), b = to<double>(axisB), first = to<double>(cone.rings[0].centre),
+              along = to<double>(cone.rings[1].centre) - first, plane = cross(a, b);
+  const double area = length(plane), height = std::fabs(dot(plane, along)) / area, growth = radius[1] - radius[0];
+  if (!(height > 0)) return 0;
+  const double up = -dot(plane, first) / dot(plane, along), end = std::clamp(up, 0.0, 1.0);
+  const Vec3d out = -first - along * up;  // from the axis
+  const double wide = std::hypot(dot(cross(out, b), plane), dot(cross(a, out), plane)) / (area * area),
+               gap = std::fabs(wide - (radius[0] + growth * end)) * std::min(length(a), length(b));
+  return float(std::max(gap * height / std::hypot(height, growth), std::fabs(up - end) * height));
+}
+
 }  // namespace
 
 bool ConeInput::isSound() const {
@@ -76,14 +89,16 @@ void Cone::draw(RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
   ConeSet set;
-  for (size_t k = 0; k < 2; ++k) set.rings[k] = {placement.toView(centre[k]), a * radius[k], b * radius[k]};
+  // In doubles: what other elements join to an end has the same ring there.
+  const auto toView = [&](Vec3f p) { return to<float>(placement.rotationD * to<double>(p) + placement.originView); };
+  for (size_t k = 0; k < 2; ++k) set.rings[k] = {toView(centre[k]), a * radius[k], b * radius[k]};
 
   // The part of it that is seen decides how fine it is.
   std::array<Vec3f, 2> seen{set.rings[0].centre, set.rings[1].centre};
+  uint32_t codes[2] = {};
   if (!context.insideView) {
     const ViewMargin reach{std::max(reachOf(set.rings[0].a, set.rings[0].b), reachOf(set.rings[1].a, set.rings[1].b))};
     float distances[2][6];
-    uint32_t codes[2];
     for (size_t k = 0; k < 2; ++k) codes[k] = viewBoxOutcode(view.planes, seen[k], distances[k], reach);
     if (codes[0] & codes[1]) return;
     const SegmentCut cut = cutSegment(codes[0], distances[0], codes[1], distances[1]);
@@ -91,12 +106,18 @@ void Cone::draw(RDDrawContext& context) {
     const Vec3f from = seen[0], to = seen[1];
     seen = {to + (from - to) * cut.a, from + (to - from) * cut.b};
   }
-  const float limit = largestRing(view);
+  // Larger ones are patches, whose corners are not those of what joins them, but which keep a texture straight.
+  const float largest = context.fillTexture ? largestRing(view) : 5e4f;
   for (size_t k = 0; k < 2; ++k) {
     Ring ring = set.rings[k];
     ring.centre = seen[k];
-    const float pixels = projectedSize(context, ring);
-    if (!(pixels <= limit)) return drawLarge(context);
+    float pixels = projectedSize(context, ring);
+    // An end beside the eye is not seen as large as that. One out of sight needs no corners of what joins it.
+    if (!context.fillTexture && (codes[k] || !(pixels <= largest))) {
+      const float most = projectedSize(context, -eyeToSide(set, a, b, radius), reachOf(ring.a, ring.b));
+      pixels = codes[k] || !(most <= largest) ? std::min(pixels, most) : largest;
+    }
+    if (!(pixels <= largest)) return drawLarge(context);
     set.rings[k].segments = ringSegments(pixels);
   }
   if (set.rings[0].segments == 0 && set.rings[1].segments == 0) return;

@@ -141,8 +141,27 @@ void SolidPass::drawInRows(const ConeSet& cone, size_t rows) const {
   draw(stack);
 }
 
+// Faces between ends of far different segments lie aslant, and so does their light. One more ring leaves that to a
+// narrow band beside the coarse end, which keeps the corners that what joins it has.
+void SolidPass::drawWithBand(const ConeSet& cone) const {
+  const bool turned = cone.rings[0].segments < cone.rings[1].segments;
+  const Ring &fine = cone.rings[turned], &coarse = cone.rings[!turned];
+  const Vec3f along = fine.centre - coarse.centre, a = fine.a - coarse.a, b = fine.b - coarse.b;
+  const float t = std::min(0.01f * length(coarse.a) / std::max(length(along), length(a)), 0.5f);
+  const Ring rings[] = {fine, {coarse.centre + along * t, coarse.a + a * t, coarse.b + b * t, fine.segments}, coarse};
+  RingStack stack;
+  static_cast<RingSurface&>(stack) = cone;
+  if (turned) std::swap(stack.caps[0], stack.caps[1]);
+  const Ring side = cone.normals ? *cone.normals : Ring(), normals[] = {side, side, side};
+  if (cone.normals) stack.normals = normals;
+  stack.rings = rings;
+  draw(stack);
+}
+
 void SolidPass::draw(ConeSet cone) const {
   if (const size_t rows = rowsOf(cone); rows > 1) return drawInRows(cone, rows);
+  const auto [fewer, more] = std::minmax(cone.rings[0].segments, cone.rings[1].segments);
+  if (fewer && more > std::max<size_t>(2 * fewer, 40) && !textured && !parts.hiddenEdges) return drawWithBand(cone);
   prepare(cone);
   if (!shaped) cone.normals = nullptr;
   // Its silhouettes run straight from one ring to the other, so both have their points at the same angles. Within a

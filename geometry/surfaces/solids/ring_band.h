@@ -55,6 +55,7 @@ class SolidPass {
   void prepare(RingSurface& surface) const;
   size_t rowsOf(const ConeSet& cone) const;
   void drawInRows(const ConeSet& cone, size_t rows) const;
+  void drawWithBand(const ConeSet& cone) const;
   void drawRims(const Ring& first, const Ring& last) const;
   void drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex, bool closed,
                    FunctionRef<void()> drawWhole) const;

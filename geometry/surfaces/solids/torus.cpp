@@ -187,7 +187,10 @@ void Torus::draw(RDDrawContext& context) {
     for (size_t i = 0; i < count; ++i) {
       const double angle = angleAt(begin + i);
       rings[i] = torus.at(angle);
-      rings[i].segments = std::clamp<size_t>(ringSegments(projectedSize(context, rings[i])), 3, mostSegments);
+      // The ends have as many as what is joined to them.
+      const bool atEnd = !whole && (begin + i == 0 || begin + i == steps);
+      const size_t segments = std::max<size_t>(ringSegments(projectedSize(context, rings[i])), 3);
+      rings[i].segments = atEnd ? segments : std::min(segments, mostSegments);
       normals[i] = torus.normals(rings[i], angle);
       unit = unit && haveLengthOne(normals[i]);
     }

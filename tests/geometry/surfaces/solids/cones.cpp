@@ -39,7 +39,7 @@ TEST(Cone, LooksLikeItsSurface) {
                                    {"sheared", rd_viewSmooth, false, false, sheared}};
   for (const auto& [name, cone] : cones)
     for (const SolidDisplay& display : displays)
-      for (const double scale : {4.0, 45.0, 310.0, 330.0, 3000.0}) {  // 320 pixels are the limit
+      for (const double scale : {4.0, 45.0, 320.0, 3000.0, 49e3, 51e3}) {  // 50000 pixels are the limit
         const Vec3d at =
             scale < 100 ? Vec3d{80, 80, 0} : Vec3d{80, 80, 0} - (cone.a * 0.6 + cone.b * 0.8) * (cone.radius1 * scale);
         const HostCone placed = cone.placed(scale, at);
@@ -191,7 +191,7 @@ TEST(Cone, KeepsItsCaps) {
   for (const bool clipped : {false, true}) {
     const SolidDisplay display{"", rd_viewSmooth, false, clipped};
     Picture last;
-    for (const double scale : {319.0, 321.0}) {
+    for (const double scale : {49999.0, 50001.0}) {
       const HostCone placed = cone.placed(scale, Vec3d{80, 80, 0} - tilted * (0.8 * scale));
       const Picture closed = paintSolid(display, [&](RDElement* e) { placed.add(e); });
       EXPECT_GT(

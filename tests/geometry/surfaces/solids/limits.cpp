@@ -98,7 +98,7 @@ TEST(Limits, PolesHaveNoLines) {
   }
 }
 
-// The view of 160 x 160 pixels has rings up to a radius of 320; a sphere has them as long as all of it can be seen.
+// Cones have rings up to a radius of 50000 pixels; a sphere has them as long as all of it can be seen.
 TEST(Limits, EveryDisplayIsTheSameOnBothSides) {
   const Vec3d tilted{0.8, 0, 0.6}, down{0, 1, 0}, axis{-0.6, 0, 0.8};
   const SolidDisplay modes[] = {{"wires", rd_viewWireframe},
@@ -122,7 +122,7 @@ TEST(Limits, EveryDisplayIsTheSameOnBothSides) {
       });
     };
     for (const bool capped : {false, true})
-      compare(cone(319.9, capped), cone(320.1, capped), std::string(capped ? "solid " : "tube ") + mode.what);
+      compare(cone(49999, capped), cone(50001, capped), std::string(capped ? "solid " : "tube ") + mode.what);
     if (mode.clipped || mode.perspective) continue;
     const auto sphere = [&](double from) {
       Picture picture = paintSolid(mode, [&](RDElement* e) {

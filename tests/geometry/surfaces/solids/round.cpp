@@ -247,6 +247,30 @@ TEST(Torus, IsFoundWhereItLies) {
   }
 }
 
+// From within a closed pipe nothing of the paper is seen, though each part is an element of its own.
+TEST(Torus, HasNoGapsWhereItMeetsPipes) {
+  const Vec3d x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1}, back = -y, joints[] = {{0.1, 0.2, 0.3}, {3.1, 3.2, 0.3}};
+  const Vec3d centre = joints[0] + y * 3.0, ends[] = {joints[0] - x * 7.3, joints[1] + y * 9.1};
+  const Vec3d tips[] = {ends[0] - x, ends[1] + y};
+  for (int i = 0; i < 40; ++i) {
+    BoundView view(250, 200);
+    rd_viewSmooth(view.view, 0, 0);
+    const Vec3d eye = joints[0] + Vec3d{-0.1 - i % 7 * 0.3, 0.6 * std::cos(2.3 * i), 0.6 * std::sin(2.3 * i)};
+    const Vec3d ahead{1, 0.6 * std::cos(1.7 * i), 0.6 * std::sin(1.7 * i)};
+    rd_defineCamera(view.view, &eye.x, &ahead.x, &z.x, -0.05, 0.05, -0.04, 0.04, i % 2 ? 0.02 : 0.0005, 30, 0.05, 1);
+    const auto add = [&](const AddSolid& part) { view.element(rd_defineMatSymb(0x0000C0, 0x0000C0, 1, 0), part); };
+    add([&](RDElement* e) {
+      rd_addTorus(e, &y.x, &z.x, &joints[0].x, 1, 1, &back.x, &x.x, &centre.x, 3, 3, nullptr, M_PI / 2, 0);
+    });
+    for (const size_t k : {0, 1}) {
+      const Vec3d& side = k ? x : y;
+      add([&](RDElement* e) { rd_addCone(e, &side.x, &z.x, &ends[k].x, &joints[k].x, 1, 1, 0); });
+      add([&](RDElement* e) { rd_addCone(e, &z.x, &side.x, &ends[k].x, &tips[k].x, 1, 0, 0); });
+    }
+    EXPECT_LE(view.paint().count(0xFFFFFF), 1u) << i;
+  }
+}
+
 // A transform of the element does what the same one does in the view.
 TEST(Torus, IsShearedWithItsElement) {
   for (const double sweep : {4.0, 2 * M_PI}) {
