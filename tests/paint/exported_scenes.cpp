@@ -47,6 +47,10 @@ struct Drawing : BoundView {
     };
     solid(colour, profile, axis, depth);
   }
+  void area(uint32_t colour, uint32_t material, const Shape& shape) {
+    element(rd_defineMatSymbExt(0, colour, 1, 0, 0, 0, 0, 0, material),
+            [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
+  }
   // What is assigned next is cut; closeCuts ends it.
   void cut(const Definition& inside) {
     rd_defineTransClip(view, 1, 0, nullptr, 0, inside.host()), rd_pushTransClip(view, 1);
@@ -90,6 +94,13 @@ struct Drawing : BoundView {
     EXPECT_LE(strayColours(exported, painted), most) << "more, " << name;
   }
 };
+
+// A material with a texture of one texel.
+void defineTexel(uint32_t material, uint32_t colour, bool seenThrough = false) {
+  rd_defineTexture(material, nullptr, 1, 1, seenThrough, 1, &colour);
+  rd_defineFullRenderMaterial(material, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "", 0);
+  rd_setRenderTexture(material, material, 0, nullptr, 2, 0);
+}
 
 // Material 1: leaves with gaps between them.
 void defineLeaves() {
@@ -355,14 +366,8 @@ TEST(ExportedScenes, AStripThatFoldsOverItselfIsWhole) {
 // A shelf with a texture, and a board that lies in it but comes later; a plant is sent in between.
 TEST(ExportedScenes, ATexturedFaceStaysBeforeWhatCameBetweenThePictures) {
   Drawing shelf(120, 90);
-  const uint32_t wood = 0xFF0000FF;
-  rd_defineTexture(1, nullptr, 1, 1, 0, 1, &wood);
-  const uint32_t leaf = 0x8000C000;
-  rd_defineTexture(2, nullptr, 1, 1, 1, 1, &leaf);
-  for (const uint32_t id : {1, 2}) {
-    rd_defineFullRenderMaterial(id, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "", 0);
-    rd_setRenderTexture(id, id, 0, nullptr, 2, 0);
-  }
+  constexpr uint32_t wood = 0xFF0000FF, leaf = 0x8000C000;
+  defineTexel(1, wood), defineTexel(2, leaf, true);
   const auto add = [&](uint32_t material, const std::vector<Shape>& faces) {
     shelf.element(rd_defineMatSymbExt(0, 0x0000FF, 1, 0, 0, 0, 0, 0, material), [&](RDElement* e) {
       for (const Shape& face : faces) rd_addShape(e, 4, face.data(), 1);
@@ -382,16 +387,9 @@ TEST(ExportedScenes, ATexturedFaceStaysBeforeWhatCameBetweenThePictures) {
 // The board reaches through the pane, so its picture has to be sent once more. By then it is none.
 TEST(ExportedScenes, EndWhenTheHostTakesTexturesAwayMeanwhile) {
   Drawing pane(120, 90);
-  const uint32_t blue = 0xFFFF0000;
-  rd_defineTexture(1, nullptr, 1, 1, 0, 1, &blue);
-  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "", 0);
-  rd_setRenderTexture(1, 1, 0, nullptr, 2, 0);
-  const auto area = [&](uint32_t colour, uint32_t material, const Shape& shape) {
-    pane.element(rd_defineMatSymbExt(0, colour, 1, 0, 0, 0, 0, 0, material),
-                 [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
-  };
-  area(0x800000FF, 1, rectangle(2, 0, 10, 10, 110, 80));
-  area(0x00C000, 0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
+  defineTexel(1, 0xFFFF0000);
+  pane.area(0x800000FF, 1, rectangle(2, 0, 10, 10, 110, 80));
+  pane.area(0x00C000, 0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
   static RDView* view;
   static int pictures;
   view = pane.view, pictures = 0;
@@ -408,17 +406,10 @@ TEST(ExportedScenes, EndWhenTheHostTakesTexturesAwayMeanwhile) {
 // The ground is sent twice, for a face that is buried in it comes between. What lies over it covers parts of pixels.
 TEST(ExportedScenes, AllOfTheGroundComesBeforeWhatLiesOnIt) {
   Drawing map(120, 90);
-  const uint32_t grass = 0xFF00C000;
-  rd_defineTexture(1, nullptr, 1, 1, 0, 1, &grass);
-  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "ground", 0);
-  rd_setRenderTexture(1, 1, 0, nullptr, 2, 0);
-  const auto area = [&](uint32_t colour, uint32_t material, const Shape& shape) {
-    map.element(rd_defineMatSymbExt(0, colour, 1, 0, 0, 0, 0, 0, material),
-                [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
-  };
+  defineTexel(1, 0xFF00C000);
   constexpr uint32_t buried = 0x0000FF, sign = 0xFF0000;
-  area(0, 1, rectangle(2, 0, 10, 10, 110, 80));
-  area(buried, 0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
+  map.area(0, 1, rectangle(2, 0, 10, 10, 110, 80));
+  map.area(buried, 0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
   const double origin[2] = {}, place[] = {30, 40, 3}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
   const RDGlyphRecord bar[] = {
       {0, 0, 0, 1, 0, 0, {}}, {0.3, 0, 0, 1, 0, 0, {}}, {0.3, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
@@ -447,7 +438,7 @@ TEST(ExportedScenes, AllOfTheGroundComesBeforeWhatLiesOnIt) {
     return sent;
   };
   EXPECT_EQ(send(), "ground buried ground label ");
-  area(sign, 0, rectangle(2, 20, 33.4, 30, 50.4, 50));  // before a part of the label
+  map.area(sign, 0, rectangle(2, 20, 33.4, 30, 50.4, 50));  // before a part of the label
   EXPECT_EQ(send(), "ground buried label sign ground sign label ");
 }
 
