@@ -17,7 +17,7 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
 
 float DeviceGlib::depthOfElement() {
   const bool counts = context_->element && context_->linesMayWait;  // else they keep their order
-  return counts ? projections_[projectionNow()].view.depthOf(kelvor::readSphere(*context_).centre.z) : 0;
+  return counts ? projections_[projectionNow()].view.depthOf(kelvor::readMiddle(*context_).z) : 0;
 }
 
 void DeviceGlib::enter(d3d::Pass pass) {

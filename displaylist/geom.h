@@ -5,6 +5,7 @@
 
 #include "base/function_ref.h"
 #include "base/handles.h"
+#include "base/point_array.h"
 #include "base/vec.h"
 
 class GenericPool;
@@ -85,6 +86,8 @@ struct RDGeom {
   virtual void draw(RDDrawContext& context) = 0;
   virtual GeomCode classify(GeomByType& out) = 0;
   virtual bool isFilled() const { return false; }
+  // The points that it is made of, one after the other; none for what lies around the element's origin.
+  virtual PointArray path() const { return {}; }
   // Grows a range, in element coordinates, by what the geometry shows beyond its own in the view; for icons.
   virtual void extendRange(const RDDrawContext&, Vec3f& /*low*/, Vec3f& /*high*/) const {}
   // How many pixels it can show beyond its own range; for icons.

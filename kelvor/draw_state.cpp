@@ -128,7 +128,7 @@ kelvor::LateDraws::Place RDKelvor::placeOfDraw(int kind) {
   for (size_t i = 1; kind & Lines && i < places.size(); ++i)
     if (const float z = places[i].z; z == places[i - 1].z && (i < 2 || z != places[i - 2].z))
       planesOfDraw_.push_back(depthAt(z));
-  return {depthAt(context_->element ? kelvor::readSphere(*context_).centre.z : places[0].z), planesOfDraw_};
+  return {depthAt(context_->element ? kelvor::readMiddle(*context_).z : places[0].z), planesOfDraw_};
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

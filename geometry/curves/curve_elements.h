@@ -16,6 +16,7 @@ struct Wire : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.wire = this, GeomCode::Wire; }
+  PointArray path() const override { return points.first(count); }
   void releaseStorage(GenericPool& pool) override;
 };
 
@@ -26,6 +27,7 @@ struct Points : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.points = this, GeomCode::Points; }
+  PointArray path() const override { return points.first(count); }
   void releaseStorage(GenericPool& pool) override;
 };
 
@@ -43,6 +45,7 @@ struct FullEllipse : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.fullEllipse = this, GeomCode::FullEllipse; }
+  PointArray path() const override { return points.first(pointCount); }
   bool isFilled() const override { return filled != 0; }
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
@@ -60,6 +63,7 @@ struct ArcEllipse : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.arcEllipse = this, GeomCode::ArcEllipse; }
+  PointArray path() const override { return points.first(pointCount); }
   void releaseStorage(GenericPool& pool) override;
 };
 
@@ -73,5 +77,6 @@ struct Spline : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.spline = this, GeomCode::Spline; }
+  PointArray path() const override { return points.first(poleCount); }
   void releaseStorage(GenericPool& pool) override;
 };

@@ -47,6 +47,7 @@ struct TriFace : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }
+  PointArray path() const override { return {vertexCount, positions}; }
   void visitTextures(FunctionRef<void(const TextureRecord*)> visit) const override { visit(texture); }
   bool isFilled() const override { return flags & FillsInWireframe; }
   Finish finishTogether() const override;

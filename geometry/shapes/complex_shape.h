@@ -14,6 +14,7 @@ struct ComplexShape : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.complexShape = this, GeomCode::ComplexShape; }
+  PointArray path() const override { return region.points.first(region.count); }
   bool isFilled() const override { return region.fill > 0; }
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;

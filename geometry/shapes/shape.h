@@ -17,6 +17,7 @@ struct Shape : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.shape = this, GeomCode::Shape; }
+  PointArray path() const override { return points.first(count); }
   bool isFilled() const override { return fill != 0; }
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;

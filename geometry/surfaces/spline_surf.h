@@ -10,5 +10,6 @@ struct SplineSurf : RDGeom {
 
   void draw(RDDrawContext& context) override { drawSurface(context, net); }
   GeomCode classify(GeomByType& out) override { return out.splineSurf = this, GeomCode::SplineSurf; }
+  PointArray path() const override { return {net.count[0] * net.count[1], net.points}; }
   void releaseStorage(GenericPool& pool) override;
 };

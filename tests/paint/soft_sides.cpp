@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numbers>
 #include <vector>
 
 #include "tests/view/scene.h"
@@ -71,6 +72,24 @@ TEST(SoftSides, LieOverWideLinesBehindAlsoOnASlope) {
       }
     EXPECT_TRUE(samePicture(climbing.whole(), level.whole(), 2));
   }
+}
+
+// A turn of the points gives them another box.
+TEST(SoftSides, CrossAlikeHoweverTheHostTurnsTheirLines) {
+  constexpr double half = std::numbers::sqrt2 / 2;
+  const double turn[] = {half, 0, half, 0, 0, 1, 0, 0, -half, 0, half, 0};
+  const auto show = [&](bool ownPoints) {
+    Drawing drawing(0);
+    if (!ownPoints) rd_defineTransClip(drawing.view, 1, 0, turn, 0, nullptr), rd_pushTransClip(drawing.view, 1);
+    const auto line = [&](uint32_t colour, int32_t width, std::array<Vec3d, 3> way) {
+      for (Vec3d& p : way)
+        if (ownPoints) p = {half * (p.x + p.z), p.y, half * (p.z - p.x)};
+      drawing.element(rd_defineMatSymb(colour, 0, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 3, &way[0].x); });
+    };
+    line(red, 7, {{{5, 5, 0}, {45, 40, 0}, {45, 44, 40}}}), line(green, 3, {{{5, 40, 8}, {45, 5, 8}, {50, 4, 8}}});
+    return drawing.whole();
+  };
+  EXPECT_TRUE(samePicture(show(false), show(true), 8));
 }
 
 // What comes later in the plane of a line still covers it.

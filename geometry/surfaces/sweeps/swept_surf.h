@@ -34,6 +34,7 @@ struct SweptSurf : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.sweptSurf = this, GeomCode::SweptSurf; }
+  PointArray path() const override { return {pointCount, points}; }
   void releaseStorage(GenericPool& pool) override;
 
  private:
