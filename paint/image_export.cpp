@@ -119,11 +119,13 @@ class PaintingAside {
   PaintingAside(RDView& view, RDWindowContext& window, bool onGround, bool linesWait)
       : view_(view),
         window_(window),
-        vectors_((linesWait ? void(view.drawContext.fx = nullptr) : sendLines(view.drawContext), view.drawContext)),
+        vectors_((linesWait ? void() : sendLines(view.drawContext), view.drawContext)),
         damage_(window.damage),
         metering_(window.metering),
         asked_(view.asked),
         sides_(view.renderState.sidePlaneRect) {
+    // What waits stays with its effects, which nobody else may get meanwhile.
+    if (std::exchange(view.drawContext.fx, nullptr)) vectors_.fx->attach(&vectors_, FxMode::Vectors);
     window.damage = {};
     view.drawContext.vectorMode = false;
     view.asked |= paint::Plot;
@@ -138,6 +140,7 @@ class PaintingAside {
     window_.damage = damage_;
     view_.asked = asked_;
     state.setSidePlanes(sides_);
+    releaseEffects(context);  // of a frame that broke off
     // The back end and the stamps go on; what was made for the frames is not for the paths.
     static_cast<BoundTarget&>(vectors_) = context;
     vectors_.placement.stamp = context.placement.stamp + 1;
@@ -146,7 +149,7 @@ class PaintingAside {
     context.clipDirty = true;
     context.forgetSymbology();
     applyAttributes(state, asked_);
-    bindEffects(context, FxMode::Vectors);
+    context.fx ? context.fx->attach(&context, FxMode::Vectors) : bindEffects(context, FxMode::Vectors);
   }
   PaintingAside(const PaintingAside&) = delete;
   PaintingAside& operator=(const PaintingAside&) = delete;

@@ -403,6 +403,31 @@ TEST(ExportedScenes, EndWhenTheHostTakesTexturesAwayMeanwhile) {
   EXPECT_EQ(pictures, 1);
 }
 
+// The line waits while the host gets the picture behind it.
+TEST(ExportedScenes, KeepWhatWaitsWhileTheHostExportsAnother) {
+  Drawing wall(120, 90), empty(120, 90);
+  defineTexel(1, 0xFFFF0000);
+  const double way[] = {5, 5, 5, 115, 85, 5};
+  wall.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, way); });
+  wall.area(0, 1, rectangle(2, 0, 10, 10, 110, 80));
+  static RDView* inner;
+  static int lines, innerLines;
+  inner = empty.view, lines = innerLines = 0;
+  rd_viewSmooth(wall.view, 0, 4 | 8 | 32);
+  for (RDView* const view : {wall.view, empty.view})
+    rd_assignPlot(view, 120, 90, 0, 0, 0, 0, 0, 0, 1, 120, 90, nullptr);
+  const RDExportPath line = [](int32_t, const uint8_t*, const float*, int32_t) { ++lines; };
+  const RDExportRaster raster = [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t,
+                                   const void*, double, int32_t) {
+    const RDExportPath innerLine = [](int32_t, const uint8_t*, const float*, int32_t) { ++innerLines; };
+    rd_paintExportPlot2(inner, 0, nullptr, nullptr, nullptr, innerLine, nullptr, innerLine, nullptr, nullptr, nullptr,
+                        nullptr);
+  };
+  rd_paintExportPlot2(wall.view, 0, nullptr, nullptr, nullptr, line, nullptr, line, nullptr, nullptr, nullptr, raster);
+  EXPECT_EQ(lines, 1);
+  EXPECT_EQ(innerLines, 0);
+}
+
 // The ground is sent twice, for a face that is buried in it comes between. What lies over it covers parts of pixels.
 TEST(ExportedScenes, AllOfTheGroundComesBeforeWhatLiesOnIt) {
   Drawing map(120, 90);
