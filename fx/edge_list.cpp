@@ -4,9 +4,9 @@
 #include <new>
 #include <stdexcept>
 
+#include "base/edge_hash.h"
 #include "base/left_out.h"
 #include "base/make_room.h"
-#include "fx/edge_hash.h"
 #include "system/log.h"
 
 static constexpr size_t leastRoom = 1024;

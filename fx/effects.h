@@ -5,6 +5,7 @@
 
 #include "base/function_ref.h"
 #include "base/left_out.h"
+#include "base/line_chains.h"
 #include "base/restore.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
@@ -15,7 +16,6 @@
 #include "fx/device_sink.h"
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
-#include "fx/line_chains.h"
 #include "fx/locate.h"
 #include "fx/marking_sink.h"
 #include "fx/mesh_sets.h"

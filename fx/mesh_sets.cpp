@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/edge_hash.h"
 #include "draw/project.h"
-#include "fx/edge_hash.h"
 #include "fx/effects.h"
 #include "resources/texture.h"
 

@@ -4,9 +4,9 @@
 #include <cstddef>
 #include <vector>
 
+#include "base/edge_hash.h"
 #include "base/function_ref.h"
 #include "base/vec.h"
-#include "fx/edge_hash.h"
 #include "fx/shadow_light.h"
 
 // Counted from the near depth to a visible point, with those that turn clockwise taken off, the faces give how many

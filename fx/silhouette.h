@@ -6,9 +6,9 @@
 #include <cstddef>
 #include <optional>
 
+#include "base/edge_hash.h"
 #include "base/function_ref.h"
 #include "base/vec.h"
-#include "fx/edge_hash.h"
 #include "fx/edge_list.h"
 
 // View-space normal z of a face, in perspective its distance from the eye's side; above 0 it faces the eye. None for a

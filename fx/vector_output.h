@@ -2,9 +2,9 @@
 #pragma once
 
 #include "draw/render_state.h"
-#include "fx/fill_order.h"
-#include "fx/hidden_lines.h"
 #include "fx/sink.h"
+#include "page/fill_order.h"
+#include "page/hidden_lines.h"
 
 class VectorSink : public Sink {
  public:

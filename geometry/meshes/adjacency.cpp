@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/edge_hash.h"
 #include "draw/tri_face_adjacency.h"
-#include "fx/edge_hash.h"
 
 namespace {
 

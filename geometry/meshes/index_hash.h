@@ -10,7 +10,7 @@
 #include <memory_resource>
 #include <vector>
 
-#include "fx/edge_hash.h"
+#include "base/edge_hash.h"
 
 // Adding 0 makes -0 and 0 the same.
 inline uint64_t keyBits(double x) { return std::bit_cast<uint64_t>(x + 0.0); }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "base/edge_hash.h"
 #include "displaylist/cache.h"
 #include "draw/tri_face_adjacency.h"
-#include "fx/edge_hash.h"
 #include "geometry/meshes/mesh_triangles.h"
 
 namespace {

@@ -1,9 +1,9 @@
-#include "fx/face_pixels.h"
+#include "page/face_pixels.h"
 
 #include <algorithm>
 
 #include "draw/edge_rule.h"
-#include "fx/pixel_face.h"
+#include "page/pixel_face.h"
 
 FacePixels::FacePixels(std::span<const PageFace> faces) : grid_(faces), depths_(grid_.count(), -PageBox::endless) {
   for (const PageFace& face : faces) {

@@ -1,10 +1,10 @@
-#include "fx/line_marks.h"
+#include "page/line_marks.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
-#include "fx/edge_hash.h"
+#include "base/edge_hash.h"
 
 int64_t LineMarks::placeOf(float x) { return int64_t(std::floor(x / pitch)); }
 

@@ -1,4 +1,4 @@
-#include "fx/face_grid.h"
+#include "page/face_grid.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "fx/hidden_lines.h"
+#include "page/hidden_lines.h"
 
 #include <algorithm>
 #include <bit>

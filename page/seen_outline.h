@@ -7,8 +7,8 @@
 
 #include "base/vec.h"
 #include "draw/render_state.h"
-#include "fx/seen_faces.h"
 #include "kernel/regions/region_tessellator.h"
+#include "page/seen_faces.h"
 
 class SeenOutline {
  public:

@@ -1,4 +1,4 @@
-#include "fx/fill_order.h"
+#include "page/fill_order.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +11,7 @@
 #include "base/make_room.h"
 #include "base/restore.h"
 #include "draw/projection.h"
-#include "fx/pixel_face.h"
+#include "page/pixel_face.h"
 
 namespace {
 

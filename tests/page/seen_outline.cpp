@@ -1,4 +1,4 @@
-#include "fx/seen_outline.h"
+#include "page/seen_outline.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "draw/edge_rule.h"
-#include "fx/seen_faces.h"
+#include "page/seen_faces.h"
 
 // A face over the pixels whose centres it covers, in a band of rows of the page.
 class PixelFace {

@@ -1,4 +1,4 @@
-#include "fx/fill_order.h"
+#include "page/fill_order.h"
 
 #include <gtest/gtest.h>
 

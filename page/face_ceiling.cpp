@@ -1,10 +1,10 @@
-#include "fx/face_ceiling.h"
+#include "page/face_ceiling.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "draw/edge_rule.h"
-#include "fx/pixel_face.h"
+#include "page/pixel_face.h"
 
 namespace {
 

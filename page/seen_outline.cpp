@@ -1,4 +1,4 @@
-#include "fx/seen_outline.h"
+#include "page/seen_outline.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,8 +9,8 @@
 #include "base/cut_polygon.h"
 #include "base/make_room.h"
 #include "base/restore.h"
-#include "fx/pixel_face.h"
 #include "kernel/regions/build_region.h"
+#include "page/pixel_face.h"
 
 namespace {
 

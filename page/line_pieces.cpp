@@ -1,11 +1,11 @@
-#include "fx/line_pieces.h"
+#include "page/line_pieces.h"
 
 #include <cstddef>
 #include <iterator>
 #include <span>
 #include <utility>
 
-#include "fx/line_chains.h"
+#include "base/line_chains.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 #include "base/vec.h"
 #include "draw/page_piece.h"
-#include "fx/seen_faces.h"
+#include "page/seen_faces.h"
 
 class PageCells {
  public:

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "base/vec.h"
-#include "fx/face_ceiling.h"
-#include "fx/face_pixels.h"
-#include "fx/seen_faces.h"
+#include "page/face_ceiling.h"
+#include "page/face_pixels.h"
+#include "page/seen_faces.h"
 
 // Points are pixels with their seenDepth.
 class FaceCover {

@@ -1,10 +1,10 @@
-#include "fx/line_chains.h"
+#include "base/line_chains.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
-#include "fx/edge_hash.h"
+#include "base/edge_hash.h"
 
 uint32_t LineChains::firstAt(const Vec3f* points, size_t i) {
   for (size_t slot = hashOfPoint(points[i]) >> 32;; ++slot) {

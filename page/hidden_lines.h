@@ -8,12 +8,12 @@
 #include <span>
 #include <vector>
 
+#include "base/line_chains.h"
 #include "base/vec.h"
 #include "draw/render_state.h"
-#include "fx/face_cover.h"
-#include "fx/line_chains.h"
-#include "fx/line_marks.h"
-#include "fx/line_pieces.h"
+#include "page/face_cover.h"
+#include "page/line_marks.h"
+#include "page/line_pieces.h"
 
 class HiddenLines {
  public:

@@ -1,10 +1,10 @@
-#include "fx/page_cells.h"
+#include "page/page_cells.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "draw/projection.h"
-#include "fx/pixel_face.h"
+#include "page/pixel_face.h"
 
 namespace {
 

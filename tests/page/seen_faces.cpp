@@ -1,4 +1,4 @@
-#include "fx/seen_faces.h"
+#include "page/seen_faces.h"
 
 #include <gtest/gtest.h>
 

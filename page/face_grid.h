@@ -4,7 +4,7 @@
 #include <span>
 
 #include "base/vec.h"
-#include "fx/seen_faces.h"
+#include "page/seen_faces.h"
 
 struct FaceGrid {
   // 0 is the start of a line, 1 its end.

@@ -1,4 +1,4 @@
-#include "fx/seen_faces.h"
+#include "page/seen_faces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <limits>
 
-#include "fx/pixel_face.h"
+#include "page/pixel_face.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "fx/face_cover.h"
+#include "page/face_cover.h"
 
 #include <gtest/gtest.h>
 

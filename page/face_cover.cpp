@@ -1,4 +1,4 @@
-#include "fx/face_cover.h"
+#include "page/face_cover.h"
 
 #include <algorithm>
 #include <bit>
@@ -136,7 +136,9 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
     hidden.resize(known);
     if (!pixelsSeen_) pixelsSeen_.emplace(faces_);
     const Vec3f beside{aside.x, aside.y, 0};
-    pixelsSeen_->forHidden(a + beside, b + beside, [&](double from, double to) { hidden.push_back({from, to, false}); });
+    pixelsSeen_->forHidden(a + beside, b + beside, [&](double from, double to) {
+      hidden.push_back({from, to, false});
+    });
   };
   if (visits_ + few > most) return askPixels();
   const float wide = float(margin) + std::max(std::abs(aside.x), std::abs(aside.y));

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/vec.h"
-#include "fx/face_grid.h"
+#include "page/face_grid.h"
 
 class FaceCeiling {
  public:

@@ -1,5 +1,5 @@
 // Segments become lines again, in whatever order and direction they come.
-#include "fx/line_chains.h"
+#include "base/line_chains.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "fx/face_grid.h"
+#include "page/face_grid.h"
 
 class FacePixels {
  public:

@@ -13,8 +13,8 @@
 #include "base/vec.h"
 #include "draw/covered_picture.h"
 #include "draw/render_state.h"
-#include "fx/page_cells.h"
-#include "fx/seen_outline.h"
+#include "page/page_cells.h"
+#include "page/seen_outline.h"
 
 class FillOrder {
  public:
