@@ -231,9 +231,8 @@ d3d::DrawKind DeviceGlib::kindNow(d3d::LineTest test) {
   kind.colour = colourWrite_;
   // Without light nothing has to wait.
   const bool hasLayers = inShadows_ && lightsInMerge();
-  const bool keepsOrder = context_->passKind == PassKind::Overlay || !context_->linesMayWait;
-  const bool inOrder = ((state.view2d || state.wireframeDisplay) && keepsOrder && !state.linesWait() && !hasLayers) ||
-                       context_->overlayLevel || context_->flatDrawing;
+  const bool isFlat = (state.view2d || state.wireframeDisplay) && !state.linesWait() && !hasLayers;
+  const bool inOrder = (isFlat && (context_->keepsOrder() || !context_->linesMayWait)) || context_->overlayLevel;
   // What leaves no depth, and glass that comes before its pass, has nothing but its order, unless it asks.
   const bool loose = !depthTest_ || (!depthWriteFlag && colourWrite_) ||
                      (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);

@@ -273,9 +273,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
                         (symbology.width && view.viewAttributes & ViewBit::SoftLines);
   codes.line = !edgeColours && softLine ? 1 : 0;
   if (context.fillTexture && context.fillTexture->alphaMode) {
-    codes.fill = context.sortDeferred || context.meterPass ? 1
-                 : view.hiddenLineDisplay                  ? 0
-                                                           : context.fillTexture->alphaMode;
+    codes.fill = view.sortsGlass() || context.meterPass ? 1
+                 : view.hiddenLineDisplay               ? 0
+                                                        : context.fillTexture->alphaMode;
   }
   codes.fillAlpha =
       fillAlpha(overridden && view.highlightOpaque, overridden || symbology.flags & symb::FillTransparencyOverridden);
@@ -285,9 +285,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
     codes.fillAlpha = codes.fillAlpha < view.hiddenLineOpacity && !seesThrough ? 0.0f : 1.0f;
     return codes;
   }
-  if (codes.fillAlpha < 0.99f) codes.fill = context.sortDeferred || context.meterPass ? 1 : 2;
+  if (codes.fillAlpha < 0.99f) codes.fill = view.sortsGlass() || context.meterPass ? 1 : 2;
   if (!edgeColours) codes.lineAlpha = 1 - symbology.lineRgba[3];
-  if (codes.lineAlpha < 0.99f) codes.line = codes.text = context.sortDeferred ? 1 : 2;
+  if (codes.lineAlpha < 0.99f) codes.line = codes.text = view.sortsGlass() ? 1 : 2;
   // The lines of a drawing show where the face itself does not.
   if (fill && fill->colorBlock && (view.wireframeDisplay || (seesThrough && codes.fillAlpha < 0.003f)))
     codes.fillAlpha = codes.lineAlpha, codes.fill = codes.line;

@@ -165,7 +165,6 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   float ambient[4] = {0.2f, 0.2f, 0.2f, 1.0f};
   LightList lights;          // as they lie in the view
   int32_t overlayLevel = 0;  // not 0: draw in order
-  bool flatDrawing = false, sortDeferred = false;
   bool linesMayWait = true;  // for what lies behind them and comes later
   bool drawsAgain = false;   // the next pass draws the same elements
   std::shared_ptr<KeptSurfaces> keptSurfaces;
@@ -211,6 +210,8 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
     if (sw < 0 && sw > -4) ++pass.requests[-sw];
     return std::max(sw, 0);
   }
+  // Whether what is drawn now lies over all before it that is not nearer.
+  bool keepsOrder() const { return overlayLevel || passKind == PassKind::Overlay; }
   float unitScale() const { return renderState->view2d ? placement.maxScaleXY : placement.maxScale; }
   float widthScale() const { return unitScale() * placement.lineScale; }
   // Of lines in this view, in pixels.

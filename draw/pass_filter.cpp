@@ -58,7 +58,7 @@ bool drawsFilledOutline(const RDDrawContext& context, bool strict) {
   if (!context.locate.mode && context.outlinedFills && outlineShows(context)) return true;
   // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
   // that are painted for them. In lists that paint in order no fill waits.
-  const bool inOrder = context.renderState->view2d && !context.sortDeferred;
+  const bool inOrder = context.renderState->order != ListOrder::ByDepth;
   const bool whiteOut = context.requestedState & state::Background;
   const bool atOnce = context.vectorMode || context.exportFlags || whiteOut;
   if (context.passKind != PassKind::RecordTexture && (!atOnce || inOrder)) return false;
@@ -200,8 +200,9 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
   if (pass.raster < 0 || (alone && passKind == PassKind::Overlay)) return 1;
   if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it
-  int32_t code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;
-  if (transparencyOf(*this, role) > 0.01f) code = sortDeferred ? 1 : 2;
+  const bool sorts = renderState->sortsGlass();
+  int32_t code = texture->alphaMode && sorts ? 1 : texture->alphaMode;
+  if (transparencyOf(*this, role) > 0.01f) code = sorts ? 1 : 2;
   if (requestedState & state::Override && renderState->highlightToOverlay) code = 3;
   if (code == static_cast<int32_t>(deferredPass)) return 1;
   return deferredPass ? 0 : -code;

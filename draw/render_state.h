@@ -8,6 +8,7 @@
 
 #include "base/handles.h"
 #include "base/vec.h"
+#include "draw/list_order.h"
 #include "draw/paint_mode.h"
 #include "resources/tone.h"
 
@@ -191,6 +192,7 @@ struct RDRenderState : ViewSettings {
   uint8_t mode = 0;
   bool modeChanged = true, modePass = false;
   bool smoothLines = false, smoothText = false, anchorPatterns = false;
+  ListOrder order = ListOrder::ByDepth;
   float displayTolerance2 = 4.0f;
   bool noBoundingRanges = false;  // RD_NOBRANGE, copied when the view is made
   bool rangeCulling = true;
@@ -200,7 +202,11 @@ struct RDRenderState : ViewSettings {
   // Whether the display of the view has edges over faces; between paints as well.
   bool showsEdges() const { return (attributes & (ModeBit::Edges | ModeBit::Wireframe)) == ModeBit::Edges; }
   // Whether lines wait for the faces: see draw/edge_rule.h.
-  bool linesWait() const { return edge.width && !wireframeDisplay; }
+  bool linesWait() const { return edge.width && !wireframeDisplay && order != ListOrder::InTurn; }
+  // Whether texts do so, too, by turns with the lines.
+  bool textsWait() const { return order == ListOrder::Sorted && linesWait(); }
+  // Whether what one sees through waits for the rest of a plan, and comes from behind then.
+  bool sortsGlass() const { return view2d && order == ListOrder::ByDepth; }
 
   // The definition of the view, from the back rectangle (corner, along x, along y) and the front corner. Returns what
   // changed since the last frame (0, 110 to 114), or 15 for a frustum that cannot be used: then nothing changes.

@@ -41,21 +41,18 @@ static bool isSent(const RDDrawContext& context) {
 
 // Whether lines wait for the faces, also before an element is entered: edges have no width of their own until then.
 static bool linesWait(const RDDrawContext& context) {
-  const auto& edge = context.renderState->edge;
-  const bool hasEdges = edge.width || !(edge.visibleOptions & EdgeOption::Width);
-  return context.edgesOn && hasEdges && !context.renderState->wireframeDisplay;
+  const RDRenderState& view = *context.renderState;
+  const bool hasEdges = view.edge.width || !(view.edge.visibleOptions & EdgeOption::Width);
+  return context.edgesOn && hasEdges && !view.wireframeDisplay && view.order != ListOrder::InTurn;
 }
 
 bool VectorSink::keepsLines() const {
-  const RDRenderState& view = *context_->renderState;
-  const bool inTurn = view.view2d && view.listAttributes & ListBit::WithoutDepth;
-  return keepsFills() || (linesWait(*context_) && !inTurn && !context_->exportState && view.exports.curves);
+  return keepsFills() || (linesWait(*context_) && !context_->exportState && context_->renderState->exports.curves);
 }
 
 bool VectorSink::keepsFills() const {
   const RDRenderState& view = *context_->renderState;
-  const bool hasDepth = !view.wireframeDisplay && !view.view2d && !context_->flatDrawing;
-  return hasDepth && !context_->exportState;
+  return !view.wireframeDisplay && !view.view2d && !context_->exportState;
 }
 
 // Areas of wide lines and characters come without the host's callbacks.

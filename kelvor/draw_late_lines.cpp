@@ -27,10 +27,7 @@ bool RDKelvor::keepsLines() const { return (view_.linesWait || equalDepthPass_) 
 bool RDKelvor::endsWaiting(bool isLines) const {
   if (countFaces_ || light_.depth) return false;
   const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked,
-             glass = multiplyPass_ || equalDepthPass_,
-             inOrder = context_->passKind == PassKind::Overlay ||
-                       (context_->passKind == PassKind::Soft && context_->sortDeferred),
-             covers = !depthWriteFlag || (inOrder && !isLines);
+             glass = multiplyPass_ || equalDepthPass_, covers = !depthWriteFlag || (context_->keepsOrder() && !isLines);
   return !depthTest_ || !colourWrite_ || multiplyPass_ != latePass_.multiplies ||
          equalDepthPass_ != latePass_.equalDepth || marks || (blends() && covers && !glass);
 }

@@ -99,7 +99,7 @@ bool RDKelvor::isInScene() const {
   const RDDrawContext& c = *context_;
   const bool isSolid = keepsTogether || (depthWriteFlag && colourWrite_), isGlass = multiplyPass_ || equalDepthPass_,
              marks = stencilPass_.clear || stencilFail_.clear, isCounted = countFaces_ || plans_,
-             inOrder = c.shadowPass || c.overlayLevel || (c.passKind != PassKind::None && c.passKind != PassKind::Soft);
+             inOrder = c.shadowPass || c.keepsOrder() || c.passKind == PassKind::RecordTexture;
   return depthTest_ && isSolid && !isGlass && !look_.transparent && !marks && !isCounted && !inOrder;
 }
 

@@ -69,15 +69,13 @@ int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& call
   const RDWindowContext& window = *paint.window;
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
-  DisplayList& list = *view.currentList;
   paint.walk().at = nullptr;
   applyAttributes(state, paint.asked);
   context.resetPaint();
   releasePaintState(view, paint.walk(), false);
   context.passKind = PassKind::Overlay;
-  context.sortDeferred = state.view2d;
+  state.order = orderOf(view);
   context.ignoreDepthOffset = state.view2d;
-  context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && list.sorted;
   context.exportFlags = exportFlags;
   context.exportState = context.clipStateDepth = 0;
   placeOnPage(state, window);

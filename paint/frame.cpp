@@ -73,9 +73,7 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
   const uint32_t asked = paint.asked;
   const bool plot = asked & paint::Plot, dynamic = window.frameKind & picture::Dynamic;
   context.resetPaint();
-  if (!(asked & paint::Stepwise))
-    context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && view.currentList->sorted;
-  context.sortDeferred = state.view2d;
+  state.order = orderOf(view);
   frame.isOutside = isEmpty(area);
   if (frame.isOutside) return;
 

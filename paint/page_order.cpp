@@ -23,14 +23,6 @@ struct Place : PageTurn {
   Extent extent;
 };
 
-// Whether the window paints all of a plan in the order of its list. Else texts and what one sees through come after all
-// that lies in their plane.
-bool paintsInTurn(const RDView& view) {
-  const RDRenderState& state = view.renderState;
-  const bool withoutDepth = state.listAttributes & ListBit::WithoutDepth;
-  return state.view2d && withoutDepth != view.currentList->sorted;
-}
-
 // Whether one sees through an image, or through parts of it. The looks are those of its element.
 bool isClearImage(const RDDrawContext& context, const RDGeom& image, bool clearFills) {
   Role role = Role::Picture;  // also of images in tiles, which the host has
@@ -210,15 +202,16 @@ Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
 std::vector<PageTurn> turnsFromBehind(RDView& view) {
   const RDRenderState& state = view.renderState;
   DisplayList& list = *view.currentList;
-  const bool inOrder = state.view2d && state.listAttributes & ListBit::WithoutDepth;
+  const bool inTurn = state.order == ListOrder::InTurn;
   const auto wanted = [&](EntryGroup& group) {
     // A clip shows its own fill with the first of its elements, wherever that lies.
     return group.clipSet->fillSource ? ~uint64_t(0) : entriesInView(group, view.drawContext);
   };
-  const bool inTurn = paintsInTurn(view), textsLast = !inTurn && !(state.viewAttributes & ViewBit::PlainText);
-  const bool waitsForOthers = state.view2d && !inTurn && (state.wireframeDisplay || !inOrder);
+  // Texts and what one sees through come after all that lies in their plane, unless the window keeps the order.
+  const bool textsLast = state.order == ListOrder::ByDepth && !(state.viewAttributes & ViewBit::PlainText);
+  const bool waitsForOthers = state.sortsGlass();
   const auto turnOf = [&](DisplayEntry& entry, const RangeRecord& range) {
-    Place place = inOrder ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
+    Place place = inTurn ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
     if (state.highlightToOverlay && state.highlightSymbology && isHighlighted(entry)) place.layer = PageTurn::overAll;
     return place;
   };

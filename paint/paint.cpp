@@ -272,13 +272,18 @@ int32_t paintElements(const Paint& paint) {
   return status;
 }
 
-void keepListOrder(RDView& view) {
+ListOrder orderOf(const RDView& view) {
   const RDRenderState& state = view.renderState;
-  const bool withoutDepth = state.listAttributes & ListBit::WithoutDepth;
-  if (!state.view2d || !(view.currentList->sorted || withoutDepth)) return;
+  if (!state.view2d) return ListOrder::ByDepth;
+  if (state.listAttributes & ListBit::WithoutDepth) return ListOrder::InTurn;
+  return view.currentList->queue(0).sorted ? ListOrder::Sorted : ListOrder::ByDepth;
+}
+
+void keepListOrder(RDView& view) {
+  const ListOrder order = view.renderState.order;
+  if (order == ListOrder::ByDepth) return;
   view.drawContext.passKind = PassKind::Overlay;
-  view.drawContext.sortDeferred = false;
-  if (withoutDepth) setDepthState(view.drawContext, true, false);
+  if (order == ListOrder::InTurn) setDepthState(view.drawContext, true, false);
 }
 
 int32_t paintOneView(const Paint& paint) {

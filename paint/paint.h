@@ -61,6 +61,8 @@ void forEachPlace(RDView& view, F f) {
 int32_t paintElements(const Paint& paint);
 // The elements of one of them.
 int32_t paintOneView(const Paint& paint);
+// How the current list of a view is painted.
+ListOrder orderOf(const RDView& view);
 // Some lists of 2-D views show what comes later over what came before.
 void keepListOrder(RDView& view);
 // Ends what openPaint or beginPlotPaint began: the frame of the view or its current viewlet, a luminance request, the

@@ -84,9 +84,8 @@ int32_t paintInEachLight(const Paint& paint, uint32_t slot, const PaintSteps& st
 bool showsShadows(const RDView& view) {
   const RDRenderState& state = view.renderState;
   if (!(state.attributes & ModeBit::Phong)) return false;
-  // Shadows need the depths that such views do without.
-  const bool inOrder = state.listAttributes & ListBit::WithoutDepth || view.currentList->queue(0).sorted;
-  return !(state.view2d && inOrder) && countCasting(lightsFor(view).head()) > 0;
+  // Shadows need the depths that other lists do without.
+  return orderOf(view) == ListOrder::ByDepth && countCasting(lightsFor(view).head()) > 0;
 }
 
 int32_t paintWithShadows(const Paint& paint) {

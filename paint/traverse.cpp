@@ -460,7 +460,7 @@ int32_t traversePass(const Paint& paint) {
   const uint32_t slot = context.deferredPass;
   list.selectPasses(paint.walk().later);
   context.symbology = nullptr;
-  const bool inOrder = slot == overlaySlot || (slot && list.queue(slot).sorted);  // 0: as in the main pass
+  const bool inOrder = slot == overlaySlot || (slot == softSlot && paint.view.renderState.sortsGlass());
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
 
   list.selectSlot(slot);

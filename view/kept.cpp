@@ -89,12 +89,11 @@ void forgetLists(const RDView& view) {
 }
 
 void requestDeferredSlots(RDView* view) {
-  const RDDrawContext& context = view->drawContext;
-  if (context.locate.mode) return;
+  if (view->drawContext.locate.mode) return;
   DisplayList& list = *view->currentList;
   list.selectPasses(walkOf(*view).later);
   list.requestTemporarySlot(softSlot);
-  if (context.sortDeferred) {
+  if (view->renderState.sortsGlass()) {
     list.requestSortedSlot(softSlot);
   } else {
     list.requestTemporarySlot(transparentSlot);

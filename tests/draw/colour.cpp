@@ -194,7 +194,7 @@ TEST_F(Colour, transparencyChoosesThePass) {
   state.highlightToOverlay = true;
   for (const Case& c : cases) {
     colours(c.line, c.fill);
-    context.sortDeferred = c.sorted;
+    state.view2d = c.sorted;
     context.requestedState = c.highlight ? uint32_t(state::Override) : 0;
     const Transparency t = transparencyCodes(context, nullptr);
     EXPECT_EQ((std::vector{t.text, t.line, t.fill, t.boundary}),

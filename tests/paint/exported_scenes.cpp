@@ -688,7 +688,7 @@ TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
       {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
   const double origin[3] = {};
   rd_addGlyphToFont(78, 'I', origin, 4, bar, 1);
-  for (const uint32_t attributes : {0, 1, 0x200}) {
+  for (const uint32_t attributes : {0, 1, 0x200, 0x201}) {
     SCOPED_TRACE(attributes);
     Drawing plan(240, 180);
     rd_defineFrustum2d(plan.view, low, right, high, near);
@@ -698,7 +698,7 @@ TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
     const auto area = [&](uint32_t colour, const Shape& shape) {
       plan.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
     };
-    if (attributes == 0) {
+    if (attributes != 1) {
       area(0x80FF0000, rectangle(2, 0, 130, 40, 170, 80));
       plan.element(rd_defineMatSymb(0x0000C0, 0, 1, 0), [&](RDElement* e) {
         const uint16_t code = 'I';
