@@ -74,24 +74,20 @@ class PointArray {
   Kind kind_ = Kind::Float3;
 };
 
-// Flags of a line string, from the element that draws it down to the back end. A word of 0 says nothing about joins.
+// Flags of a line string, from the element that draws it down to the back end. Of lines that are cut, or come in parts,
+// JoinedLines finds out which ends meet.
 namespace LineFlag {
 enum : uint32_t {
-  Closed = 0x1,                            // a piece of a closed outline
+  Closed = 0x1,                            // a piece of a line: the pattern may run on in the next one
   JoinStart = 0x2,                         // the start joins the end of the line: the piece begins a closed outline
   JoinEnd = 0x4,                           // the end joins the start of the line: the piece ends a closed outline
-  OpenStart = 0x8,                         // the start is a cut or a free end
-  OpenEnd = 0x10,                          // likewise the end
-  Smooth = 0x20,                           // the outline is a smooth curve
+  Smooth = 0x20,                           // the line is a smooth curve
   LoneSegment = 0x40,                      // the segment is one of a longer string, and looks as in it
   Segments = 0x100,                        // the points are separate segments, two each
   ScaledPattern = 0x200,                   // the pattern follows the screen, not the string
-  Styled = 0x800,                          // draw as styled, whatever the current style
-  Plain = 0x2000,                          // draw as not styled; Styled takes precedence
   GoesOn = 0x10000,                        // the pattern runs on from the string that was drawn before
   Unseen = 0x20000,                        // nothing is drawn, but the pattern runs on over it
   Outline = Closed | JoinStart | JoinEnd,  // a whole closed outline whose last point repeats the first
   SmoothOutline = Outline | Smooth,
-  Passed = Closed | Smooth,  // what every piece of a cut string keeps
 };
 }

@@ -167,24 +167,10 @@ void DisplayContext::drawPolyline(uint32_t flags) {
   RDFX& fx = *context_.fx;
   fx.setTransformPoints(false);
   const bool isString = work_->points.count > 2 || flags & LineFlag::LoneSegment;
-  flags &= ~LineFlag::LoneSegment;
-  const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
-  const bool styled = flags == 0 && !plain;
-  // The effects layer joins the pieces, so that the style runs on.
-  const JoinedLines joined(fx, styled);
-  if (styled) flags = LineFlag::Closed | LineFlag::OpenStart | LineFlag::OpenEnd;
-
-  // What is cut off for the sake of the pattern has its joint, too.
-  if (!(flags & LineFlag::OpenStart) && !path.runs()[0].fromStart) {
-    // The start of a closed line is gone: its end has nothing to join.
-    if (flags & LineFlag::JoinEnd) flags |= LineFlag::OpenEnd;
-    flags &= LineFlag::Passed | LineFlag::OpenEnd;
-  }
+  // So that outlines have their joints, and patterns run on.
+  const JoinedLines joined(fx, flags & LineFlag::JoinStart || (context_.symbology && context_.symbology->lineStyle));
   for (const ClipPath::Run& run : path.runs()) {
-    uint32_t word = flags;
-    if (!run.fromStart) word = (word & ~LineFlag::JoinStart) | LineFlag::OpenStart;
-    if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
-    if (plain) word = 0;
+    uint32_t word = run.fromStart && run.toEnd ? flags : flags & LineFlag::Smooth;
     if (run.count == 2 && isString) word |= LineFlag::LoneSegment;
     if (run.unseen) word |= LineFlag::Unseen;
     fx.lines({.flags = word,

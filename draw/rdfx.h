@@ -201,8 +201,8 @@ class RDFX {
   // order. Patterns run on over the rest.
   using SharesLeft = FunctionRef<std::span<const std::pair<double, double>>(const Vec3f& a, const Vec3f& b)>;
   virtual void drawCutLines(SharesLeft /*left*/, FunctionRef<void()> /*draw*/) {}
-  // Collects open line strings while on, and draws them joined when turned off.
-  virtual void setDeferPolygons(bool on) = 0;
+  // Collects open line strings while on, and draws them joined when turned off. Returns whether it was on.
+  virtual bool setDeferPolygons(bool on) = 0;
 
   // For back ends that place textures themselves; others need not know.
   virtual void setFloatPair(float /*a*/, float /*b*/) {}  // texture scales of caps and ellipses
@@ -232,12 +232,10 @@ class RDFX {
   virtual void surface(const TessLists&) {}  // segments are its edges; vertices get their numbers where they have none
 };
 
-// Line strings drawn in its time are pieces of one line: they are joined at its end.
+// Line strings drawn in its time are pieces of one line: they are joined at its end, those of pieces with the others.
 class JoinedLines {
  public:
-  JoinedLines(RDFX& fx, bool on) : fx_(on ? &fx : nullptr) {
-    if (fx_) fx_->setDeferPolygons(true);
-  }
+  JoinedLines(RDFX& fx, bool on) : fx_(on && !fx.setDeferPolygons(true) ? &fx : nullptr) {}
   ~JoinedLines() {
     if (fx_) fx_->setDeferPolygons(false);
   }

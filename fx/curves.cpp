@@ -61,7 +61,7 @@ void RDFXImp::ellipse(const EllipseSet& set) {
     selectDrawState(true, false);  // sets the line width
     // A wide triangle with joined ends would be a blot.
     const bool joined = set.closed && !(set.ring.segments == 3 && context_->look.width > 1);
-    lines({joined ? LineFlag::SmoothOutline : LineFlag::Passed | LineFlag::OpenStart | LineFlag::OpenEnd, {n, points}});
+    lines({joined ? LineFlag::SmoothOutline : LineFlag::Smooth, {n, points}});
   });
 }
 

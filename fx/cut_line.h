@@ -35,7 +35,7 @@ class CutLine {
     for (size_t i = 0; i < n; ++i) {
       if (i + 1 == n && !runs_[i].seen) return;
       const size_t first = runs_[i].first, last = i + 1 < n ? runs_[i + 1].first : points_.size() - 1;
-      uint32_t flags = LineFlag::Passed;
+      uint32_t flags = LineFlag::Closed | LineFlag::Smooth;
       if (i > 0) flags |= LineFlag::GoesOn;
       if (!runs_[i].seen) flags |= LineFlag::Unseen;
       if (last == first + 1) flags |= LineFlag::LoneSegment;

@@ -7,6 +7,11 @@
 #include "base/point_array.h"
 #include "system/log.h"
 
+static bool touch(const Vec3f& a, const Vec3f& b, float tolerance) {
+  const Vec3f gap = a - b;
+  return dot(gap, gap) < tolerance * tolerance;
+}
+
 void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours, float tolerance) try {
   if (count == 0) return;
   // All room first: a strip that does not fit leaves the list as it was.
@@ -19,35 +24,26 @@ void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const
   bool touches = false, joined = false;
   if (!records_.empty()) {
     const Record& last = records_.back();
-    const Vec3f gap = points[0] - points_.back();
-    touches = dot(gap, gap) < tolerance * tolerance;
+    touches = touch(points[0], points_.back(), tolerance);
     joined = touches && ((flags ^ last.flags) & LineFlag::Unseen) == 0 && last.count + count < batchLimits::vertices &&
              (!colours || colours[0] == colours_.back());
   }
   if (joined) {
     records_.back().count += count - 1;
   } else {
-    constexpr uint32_t joins =
-        LineFlag::JoinStart | LineFlag::JoinEnd | LineFlag::OpenStart | LineFlag::OpenEnd | LineFlag::Segments;
     const uint32_t goesOn = touches ? uint32_t(LineFlag::GoesOn) : 0;
-    records_.push_back({(flags & ~joins) | LineFlag::Closed | goesOn, points_.size(), count});
+    records_.push_back({flags | LineFlag::Closed | goesOn, points_.size(), count});
   }
   points_.insert(points_.end(), points + joined, points + count);
   if (colours) colours_.insert(colours_.end(), colours + joined, colours + count);
+  isClosed_ = touch(points_.front(), points_.back(), tolerance);
 } catch (const std::bad_alloc&) {
   leftSomethingOut = true;
   rd_log("Rendara Error: Cannot allocate space for deferred lines.\n");
 }
 
 void DeferredLines::markJoins() {
-  if (records_.empty()) return;
-  const bool closed = points_.front() == points_.back();
-  records_.front().flags |= closed ? LineFlag::JoinStart : LineFlag::OpenStart;
-  records_.back().flags |= closed ? LineFlag::JoinEnd : LineFlag::OpenEnd;
-  for (size_t i = 1; i < records_.size(); ++i) {
-    const size_t start = records_[i].first;
-    if (points_[start - 1] == points_[start]) continue;
-    records_[i - 1].flags |= LineFlag::OpenEnd;
-    records_[i].flags |= LineFlag::OpenStart;
-  }
+  if (records_.empty() || !isClosed_) return;
+  records_.front().flags |= LineFlag::JoinStart;
+  records_.back().flags |= LineFlag::JoinEnd;
 }

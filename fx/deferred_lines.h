@@ -14,7 +14,7 @@ class DeferredLines {
     size_t first, count;  // of the points
   };
 
-  // Adds a strip in view coordinates. It continues the last record when it starts within `tolerance` of that one's end.
+  // Adds a strip in view coordinates. Ends meet that lie within `tolerance`.
   void add(uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours, float tolerance);
 
   // Marks which ends meet, hands each record to `draw(flags, count, points, colours)` and empties the list.
@@ -33,4 +33,5 @@ class DeferredLines {
   std::vector<Record> records_;
   std::vector<Vec3f> points_;
   std::vector<Vec3f> colours_;  // one a point, as long as every strip had colours
+  bool isClosed_ = false;       // the last strip ends where the first one starts
 };

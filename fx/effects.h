@@ -79,7 +79,7 @@ class RDFXImp final : public RDFX {
   }
   void collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) override;
   void drawCutLines(SharesLeft left, FunctionRef<void()> draw) override;
-  void setDeferPolygons(bool on) override;
+  bool setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
   void beginShadowPass() override;

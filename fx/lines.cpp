@@ -2,6 +2,7 @@
 #include "fx/effects.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "draw/thinning.h"
 #include "resources/symbology.h"
@@ -149,7 +150,6 @@ void RDFXImp::submitLines(LineSet set) {
       isWithin(2, view(), n, at)) {
     // Joined ends would draw a star.
     set.flags &= ~(LineFlag::JoinStart | LineFlag::JoinEnd);
-    set.flags |= LineFlag::OpenStart | LineFlag::OpenEnd;
   }
   if (!paints()) return paintLines(set);
 
@@ -278,12 +278,13 @@ bool RDFXImp::joinsSegments(const LineSet& set) const {
          (look.width > 1 || look.style || look.transparent || joined);
 }
 
-void RDFXImp::setDeferPolygons(bool on) {
-  options.deferPolygons = on;
-  if (on || !context_) return;
+bool RDFXImp::setDeferPolygons(bool on) {
+  const bool before = std::exchange(options.deferPolygons, on);
+  if (on || !context_) return before;
   // They are in view coordinates already.
   const Restore transform(options.transformPoints, false);
   deferred_.replay([&](uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours) {
     lines({flags, {count, points}, colours});
   });
+  return before;
 }

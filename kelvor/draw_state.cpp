@@ -70,7 +70,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
     pattern_.init(look_.style, dashScale(s.useScaledPattern));
   else
     pattern_.goOn();
-  s.smoothed = lineFlags & LineFlag::Styled || (look_.smoothing && !(lineFlags & LineFlag::Plain));
+  s.smoothed = look_.smoothing;
   if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(area ? *area : reach());
   if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw(area);
 

@@ -27,7 +27,7 @@ class Sink : public RDFX {
   void setOutlineMode(bool) override {}
   void setFloatPair(float, float) override {}
   void setSideFlag(bool) override {}
-  void setDeferPolygons(bool) override {}
+  bool setDeferPolygons(bool) override { return false; }
   void points(const PointArray&, const uint8_t*) override {}
   void lines(const LineSet&) override {}
   void faces(const FaceSet&) override {}

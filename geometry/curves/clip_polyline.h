@@ -91,28 +91,3 @@ void clipPolyline(const RDRenderState& view, size_t n, At&& at, const ViewMargin
     std::swap(p, q);
   }
 }
-
-// Join words of the runs that a line string is cut into. A closed line whose seam lies outside is no longer closed.
-class RunWords {
- public:
-  explicit RunWords(uint32_t word)
-      : passed_(word & LineFlag::Passed),
-        first_(word & (LineFlag::Passed | LineFlag::JoinStart | LineFlag::OpenStart)),
-        last_(word & (LineFlag::JoinEnd | LineFlag::OpenEnd)),
-        silent_(word == 0) {}
-
-  void startsOutside() {
-    if (first_ & LineFlag::JoinStart) last_ = last_ & LineFlag::JoinEnd ? uint32_t(LineFlag::OpenEnd) : 0;
-    first_ = passed_ | LineFlag::OpenStart;
-  }
-  uint32_t cut() {
-    const uint32_t word = first_ | LineFlag::OpenEnd;
-    first_ = passed_ | LineFlag::OpenStart;
-    return silent_ ? 0 : word;
-  }
-  uint32_t last() const { return silent_ ? 0 : first_ | last_; }
-
- private:
-  uint32_t passed_, first_, last_;
-  bool silent_;  // a word of 0 says nothing about joins, in no run
-};

@@ -53,12 +53,12 @@ class ChainDrawer {
   void flatten(const BezierSeg& piece, float t0, float t1, int level);
   bool isOutside(std::span<const Vec3f> points) const { return isOutsideView(view_, points, margin_); }
   bool passesOutside(size_t first, size_t count) const;
-  void addStraight(const Piece& piece, const float* coefficients);
+  void addStraight(const Piece& piece);
   void leaveOut(const Vec3f& end, float distance);
   void beginRun(const Vec3f& p, float distance);
   void add(const Vec3f& p, float distance);
-  void flush(uint32_t endWord);
-  void endLoop();
+  void flush(bool ends = false);
+  void drawLoop(size_t first, size_t end);
 
   RDDrawContext& context_;
   const RDRenderState& view_;
@@ -66,12 +66,12 @@ class ChainDrawer {
   size_t pieceCount_;
 
   std::optional<LineStroker> stroker_;
-  bool closed_ = false;
   ViewMargin margin_;
   float scale_ = context_.unitScale();  // distances are kept in the element's units
   std::span<const float> distances_;    // as in DistanceCache, empty when nobody asks
   std::vector<float> ownDistances_;
-  std::span<const float> coefficients_;  // of the piece being flattened
+  size_t measured_ = 0;                  // those of the pieces before
+  std::span<const float> coefficients_;  // those of the piece that is drawn
 
   std::array<Vec3f, runSize> run_;
   std::array<double, runSize> runDistances_;
@@ -80,7 +80,8 @@ class ChainDrawer {
   // has none left, each piece still gets what any smooth curve needs.
   size_t splits_ = 0, left_ = 16 * view_.mostSplits();
   const size_t least_ = 4 * size_t(std::sqrt(float(view_.mostSplits())));
-  uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
+  bool begins_ = false;  // the run begins the line
+  uint32_t word_ = 0;    // of the run
 };
 
 Piece ChainDrawer::piece(size_t i) const {
@@ -169,7 +170,7 @@ void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level)
   const Vec3f& end = piece.points[piece.degree];
   const auto distance = [&](float t) { return coefficients_.empty() ? 0 : bernsteinValue(coefficients_, t) * scale_; };
   if (!context_.insideView && isOutside({piece.points, piece.degree + 1})) {
-    flush(LineFlag::OpenEnd);
+    flush();
     if (stroker_) stroker_->leaveOut(piece);
     return leaveOut(end, distance(t1));
   }
@@ -187,7 +188,7 @@ void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level)
 
 // The next run begins where what is left out ends.
 void ChainDrawer::leaveOut(const Vec3f& end, float distance) {
-  startWord_ = LineFlag::OpenStart;
+  begins_ = false;
   beginRun(end, distance);
 }
 
@@ -202,17 +203,17 @@ bool ChainDrawer::passesOutside(size_t first, size_t count) const {
 }
 
 // Run by run. Of long outlines a near view has but a few.
-void ChainDrawer::addStraight(const Piece& p, const float* coefficients) {
+void ChainDrawer::addStraight(const Piece& p) {
   constexpr size_t worthALook = 32;
   const bool mayPass = !context_.insideView && !stroker_ && !context_.lineStyle;  // dashes run on
   for (size_t k = 1, next; k < p.count; k = next) {
     next = std::min(k + runSize - 1, p.count);
     if (mayPass && next - k >= worthALook && passesOutside(p.first + k - 1, next - k + 1)) {
-      flush(LineFlag::OpenEnd);
+      flush();
       leaveOut(toView(p.first + next - 1), 0);
       continue;
     }
-    for (size_t i = k; i < next; ++i) add(toView(p.first + i), distances_.empty() ? 0 : coefficients[i] * scale_);
+    for (size_t i = k; i < next; ++i) add(toView(p.first + i), coefficients_.empty() ? 0 : coefficients_[i] * scale_);
   }
 }
 
@@ -222,63 +223,54 @@ void ChainDrawer::beginRun(const Vec3f& p, float distance) {
 }
 
 void ChainDrawer::add(const Vec3f& p, float distance) {
-  if (count_ == runSize) flush(0);
+  if (count_ == runSize) flush();
   run_[count_] = p, runDistances_[count_++] = distance;
 }
 
 // Hands the run on; the next one begins with its last point.
-void ChainDrawer::flush(uint32_t endWord) {
+void ChainDrawer::flush(bool ends) {
   if (count_ < 2) return;
   if (stroker_) {
     stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data());
   } else {
     // A clip may leave nothing else of the chain.
-    const bool isPart = count_ == 2 && !(startWord_ && endWord);
-    drawCurvePolyline(context_, count_, run_.data(),
-                      pieceWord_ | startWord_ | endWord | (isPart ? uint32_t(LineFlag::LoneSegment) : 0));
+    const bool isPart = count_ == 2 && !(begins_ && ends);
+    drawCurvePolyline(context_, count_, run_.data(), word_ | (isPart ? uint32_t(LineFlag::LoneSegment) : 0));
   }
-  startWord_ = 0;
+  begins_ = false;
   beginRun(run_[count_ - 1], runDistances_[count_ - 1]);
 }
 
-void ChainDrawer::endLoop() {
-  flush(endWord_);
+// Of a line that is cut, or has straight pieces and curves, the effects layer joins what belongs together.
+void ChainDrawer::drawLoop(size_t first, size_t end) {
+  const JoinedLines joined(*context_.fx, !stroker_);
+  begins_ = true;
+  beginRun(toView(piece(first).first), distances_.empty() ? 0 : distances_[measured_] * scale_);
+  for (size_t i = first; i < end; ++i) {
+    const Piece p = piece(i);
+    const uint32_t word = p.straight ? 0 : uint32_t(LineFlag::Smooth);
+    if (!stroker_ && word != word_) flush();
+    word_ = word;
+    if (!distances_.empty()) coefficients_ = distances_.subspan(measured_, p.count + 1), measured_ += p.count;
+    p.straight ? addStraight(p) : flattenPiece(p);
+  }
+  flush(true);
   if (stroker_) stroker_->endLine();
 }
 
 void ChainDrawer::draw() {
-  const bool strokes = context_.lineMethod == LineMethod::Stroker;
-  const Piece last = piece(pieceCount_ - 1);  // the points may be those of other chains as well
-  const Vec3f ends = local(piece(0).first) - local(last.first + last.count - 1);
-  closed_ = chain_.closed || (context_.lineMethod != LineMethod::Thin && dot(ends, ends) < FLT_MIN);
-  if (strokes && strokeNeedsDistances(context_)) measure();
   if (!context_.insideView) strokeMargin();
-
-  const JoinedLines pieces(*context_.fx, !strokes);
-  const float* coefficients = distances_.data();
-  if (strokes) stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed_);
-  for (size_t i = 0; i < pieceCount_; ++i) {
-    const Piece p = piece(i);
-    if (i == 0 || p.newLoop) {
-      if (i > 0) endLoop();
-      const Vec3f first = toView(p.first);
-      const bool joined = closed_ && (strokes || context_.insideView || !isOutside({&first, 1}));
-      startWord_ = joined ? LineFlag::JoinStart : LineFlag::OpenStart;
-      endWord_ = joined ? LineFlag::JoinEnd : LineFlag::OpenEnd;
-      beginRun(first, distances_.empty() ? 0 : coefficients[0] * scale_);
-    }
-    const uint32_t word = LineFlag::Closed | (p.straight ? 0 : uint32_t(LineFlag::Smooth));
-    if (!strokes && i > 0 && word != pieceWord_) flush(0);
-    pieceWord_ = word;
-    if (p.straight) {
-      addStraight(p, coefficients);
-    } else {
-      if (!distances_.empty()) coefficients_ = {coefficients, p.count + 1};
-      flattenPiece(p);
-    }
-    if (!distances_.empty()) coefficients += p.count;
+  if (context_.lineMethod == LineMethod::Stroker) {
+    if (strokeNeedsDistances(context_)) measure();
+    const Piece last = piece(pieceCount_ - 1);  // the points may be those of other chains as well
+    const Vec3f ends = local(piece(0).first) - local(last.first + last.count - 1);
+    const bool closed = chain_.closed || dot(ends, ends) < FLT_MIN;
+    stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed);
   }
-  endLoop();
+  for (size_t first = 0, end; first < pieceCount_; first = end) {
+    for (end = first + 1; end < pieceCount_ && !piece(end).newLoop;) ++end;
+    drawLoop(first, end);
+  }
   if (stroker_) stroker_->finish();
 }
 

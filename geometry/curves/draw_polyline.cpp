@@ -29,30 +29,30 @@ void drawRun(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t wor
 
 struct RunSink {
   RDDrawContext& context;
+  uint32_t word;  // of the whole line
   bool isString;  // of more than one segment
   Vec3f* run;     // room for all points and one more
-  RunWords words;
   size_t count = 0;
 
   void start(bool outside) {
-    if (outside) words.startsOutside();
+    if (outside) word &= LineFlag::Smooth;  // the others are those of a whole one
   }
   void add(const Vec3f& p) { run[count++] = p; }
   void passed(bool outside) {
-    if (!outside || !count) return;
-    draw(words.cut());
-    count = 0;
+    if (!outside) return;
+    word &= LineFlag::Smooth;
+    end();
   }
-  void end() { draw(words.last()); }
-  void draw(uint32_t word) {
-    if (count == 2 && isString) word |= LineFlag::LoneSegment;
-    drawRun(context, count, run, word);
+  void end() {
+    drawRun(context, count, run, word | (count == 2 && isString ? uint32_t(LineFlag::LoneSegment) : 0));
+    count = 0;
   }
 };
 
 void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {
   PointBuffer<Vec3f> run(n + 1);
-  RunSink sink{context, n > 2 || joinWord & LineFlag::LoneSegment, run.data(), RunWords(joinWord)};
+  const JoinedLines joined(*context.fx, joinWord & LineFlag::JoinStart);
+  RunSink sink{context, joinWord, n > 2 || joinWord & LineFlag::LoneSegment, run.data()};
   clipPolyline(
       *context.renderState, n, [=](size_t i) { return points[i]; }, lineMargin(context) + patternMargin(context), sink);
   sink.end();
@@ -100,9 +100,6 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
   if (context.lineMethod == LineMethod::Stroker && (!context.vectorMode || worldWidth))
     return strokeLineString(context, points);
 
-  // The pieces of a closed outline are joined at its seam when they are complete.
-  const bool closed = joinWord == LineFlag::Outline;
-  const JoinedLines joined(*context.fx, closed);
   if (context.insideView) return drawInView(context, points, joinWord);
 
   context.fx->setTransformPoints(false);

@@ -87,11 +87,7 @@ void drawStrip(RDDrawContext& context, size_t n, const P* points) {
   const JoinedLines joined(*context.fx, closed && broken && context.lineMethod != LineMethod::Stroker);
   for (const P* first = points; first < end;) {
     const P* last = std::find_if(first, end, isBreak<P>);
-    uint32_t word = 0;
-    if (closed)
-      word = LineFlag::Closed | (first == points ? LineFlag::JoinStart : LineFlag::OpenStart) |
-             (last == end ? LineFlag::JoinEnd : LineFlag::OpenEnd);
-    drawPolyline(context, {size_t(last - first), first}, word);
+    drawPolyline(context, {size_t(last - first), first}, closed && !broken ? uint32_t(LineFlag::Outline) : 0);
     first = last + 1;
   }
 }

@@ -36,12 +36,13 @@ TEST(Roads, TheClipModeDecides) {
   EXPECT_FALSE(scene.display.rangeMode());
 }
 
-TEST(Roads, LineStringsTellTheirOpenEnds) {
+TEST(Roads, PiecesOfLinesComeTogether) {
   Scene scene;
   scene.clip({&box});
   const Vec2f through[] = {{-40, 0}, {-10, 0}, {10, 0}, {40, 0}};
   const Vec2f twice[] = {{0, 0}, {0, 40}, {10, 40}, {10, 0}, {0, 0}};
   const Vec2f outside[] = {{30, 0}, {40, 0}};
+  const Vec2f inside[] = {{0, 0}, {0, 5}, {5, 5}, {0, 0}};
   RDMatSymb styled;
   styled.lineStyle = reinterpret_cast<LineStyle*>(&styled);  // only asked for
   const struct {
@@ -57,18 +58,17 @@ TEST(Roads, LineStringsTellTheirOpenEnds) {
        {5, twice},
        0,
        true,
-       "setTransformPoints 0\nsetDeferPolygons 1\nlines 89 [2 points]\nlines 25 [3 points]\nsetDeferPolygons 0\n"},
-      {"closed, its seam visible",
+       "setTransformPoints 0\nsetDeferPolygons 1\nlines 64 [2 points]\nlines 0 [3 points]\nsetDeferPolygons 0\n"},
+      {"an outline in two pieces",
        {5, twice},
-       7,
-       true,
-       "setTransformPoints 0\nlines 83 [2 points]\nlines 13 [3 points]\n"},
-      {"closed, its start gone", {4, through}, 7, false, "setTransformPoints 0\nlines 25 [4 points]\n"},
-      {"a piece that begins an outline",
-       {4, twice},
-       0x13,
+       LineFlag::SmoothOutline,
        false,
-       "setTransformPoints 0\nlines 83 [2 points]\nlines 89 [2 points]\n"},
+       "setTransformPoints 0\nsetDeferPolygons 1\nlines 96 [2 points]\nlines 32 [3 points]\nsetDeferPolygons 0\n"},
+      {"an outline inside",
+       {4, inside},
+       LineFlag::Outline,
+       false,
+       "setTransformPoints 0\nsetDeferPolygons 1\nlines 7 [4 points]\nsetDeferPolygons 0\n"},
       {"nothing visible", {2, outside}, 0, true, ""},
   };
   for (const auto& c : cases) {

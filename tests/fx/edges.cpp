@@ -168,13 +168,13 @@ struct Deferred : testing::Test {
 
 TEST_F(Deferred, StringsThatContinueEachOtherBecomeOne) {
   add(0, 1), add(1, 2);
-  EXPECT_EQ(replay(), "19:3 ");
+  EXPECT_EQ(replay(), "1:3 ");
   add(0, 1), add(1, 2, LineFlag::Smooth);
-  EXPECT_EQ(replay(), "19:3 ") << "a curve after a straight piece";
+  EXPECT_EQ(replay(), "1:3 ") << "a curve after a straight piece";
   add(0, 1), add(1, 2, LineFlag::Unseen);
-  EXPECT_EQ(replay(), "9:2 30011:2 ") << "ends that meet have no mark, and the pattern goes on";
+  EXPECT_EQ(replay(), "1:2 30001:2 ") << "ends that meet have no mark, and the pattern goes on";
   add(0, 1), add(5, 6);
-  EXPECT_EQ(replay(), "19:2 19:2 ");
+  EXPECT_EQ(replay(), "1:2 1:2 ");
   add(0, 1), add(1, 0);
   EXPECT_EQ(replay(), "7:3 ") << "closed";
   EXPECT_EQ(replay(), "");
@@ -182,11 +182,11 @@ TEST_F(Deferred, StringsThatContinueEachOtherBecomeOne) {
 
 TEST_F(Deferred, KeepColoursWhileAllHaveThem) {
   add(0, 1, 0, true), add(1, 2, 0, true);
-  EXPECT_EQ(replay(), "19:3c ");
+  EXPECT_EQ(replay(), "1:3c ");
   add(0, 1, 0, true), add(1, 2);
-  EXPECT_EQ(replay(), "19:3 ");
+  EXPECT_EQ(replay(), "1:3 ");
   add(0, 1), add(1, 2, 0, true);
-  EXPECT_EQ(replay(), "19:3 ");
+  EXPECT_EQ(replay(), "1:3 ");
 }
 
 TEST_F(Edges, ATriangleIsThinWhenOneHeightIsBelowAPixel) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "draw/rdfx.h"
@@ -57,7 +58,10 @@ class RecordingFx : public RDFX {
   void setOutlineMode(bool on) override { add("setOutlineMode", on); }
   void setFloatPair(float a, float b) override { add("setFloatPair", a, b); }
   void setSideFlag(bool on) override { add("setSideFlag", on); }
-  void setDeferPolygons(bool on) override { add("setDeferPolygons", on); }
+  bool setDeferPolygons(bool on) override {
+    add("setDeferPolygons", on);
+    return std::exchange(defers_, on);
+  }
 
   void points(const PointArray& points, const uint8_t* colours) override {
     Call& call = add("points");
@@ -143,4 +147,6 @@ class RecordingFx : public RDFX {
     for (const CurveSegment& segment : batch.segments) call.values.push_back(segment.steps);
     keep(call, batch.points);
   }
+
+  bool defers_ = false;
 };

@@ -468,6 +468,14 @@ TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
   }
 }
 
+// Its sides cross, so that it has two loops, of which the view cuts off most.
+TEST(WideLines, ALoopThatBeginsInTheViewHasItsJointThere) {
+  const double corners[] = {260, 137, 0, 80, -70, 0, 74, 66, 0, 10, -47, 0};
+  BoundView view(width, 150);
+  view.element(rd_defineMatSymb(0x0000C0, 0, 12, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 0); });
+  EXPECT_EQ(view.paint().at(74, 68), red);
+}
+
 // Their ribbons lie in the plane z = 0, in which this line turns back on itself.
 TEST(WideLines, ThinnerThanAPixelStayThinWhereTheyTurnBack) {
   BoundView side(width, height);
