@@ -1,15 +1,33 @@
-/* What all interface headers share: the export mark and the handles. */
+/* What all interface headers share: the marks of functions, and the handles. */
 #ifndef RENDARA_BASE_H
 #define RENDARA_BASE_H
 
 #include <stddef.h>
 #include <stdint.h>
 
+/* What each compiler has another word for. RD_PRINTF checks the arguments of a text that printf of the GNU C library
+   would take, which the library formats alike on all systems. */
+#if defined __GNUC__ || defined __clang__
+#define RD_EXTENSION __extension__
+#if defined __MINGW32__ && !defined __clang__
+#define RD_PRINTF(text, first) __attribute__((__format__(__gnu_printf__, text, first)))
+#else
+#define RD_PRINTF(text, first) __attribute__((__format__(__printf__, text, first)))
+#endif
+#else
+#define RD_EXTENSION __pragma(warning(suppress : 4200)) /* an array without a size at the end of a record */
+#define RD_PRINTF(text, first)
+#endif
+#ifdef _WIN32
+#define RD_VISIBLE /* the import library has them */
+#else
+#define RD_VISIBLE __attribute__((__visibility__("default")))
+#endif
 #ifndef RD_API
 #ifdef __cplusplus
-#define RD_API extern "C" __attribute__((visibility("default")))
+#define RD_API extern "C" RD_VISIBLE
 #else
-#define RD_API __attribute__((visibility("default")))
+#define RD_API RD_VISIBLE
 #endif
 #endif
 #if defined __cplusplus || __STDC_VERSION__ >= 202311L

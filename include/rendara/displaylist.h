@@ -110,7 +110,7 @@ typedef struct ClipDefinitionPlane {
 typedef struct ClipDefinitionPiece {
   int32_t count;
   const struct ClipDefinitionPiece* next;
-  __extension__ ClipDefinitionPlane planes[];
+  RD_EXTENSION ClipDefinitionPlane planes[];
 } ClipDefinitionPiece;
 
 /* Changes only the planes of a clip that rd_defineTransClip has made. */

@@ -115,12 +115,12 @@ RD_API int32_t rd_getContextDrawBuffer(void);
 RD_API void rd_trimResources(void);
 
 /* Writes one message, formatted like printf, at most 5119 characters. */
-RD_API void rd_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+RD_API void rd_log(const char* format, ...) RD_PRINTF(1, 2);
 /* Writes what the log still holds back. */
 RD_API void rd_flushLog(void);
 
 /* Nothing happens in these, whatever they are given; rd_assignInteropDC returns 14. */
-#ifndef __cplusplus
+#if defined __GNUC__ && !defined __cplusplus
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wstrict-prototypes" /* C before C23 cannot say it otherwise */
 #endif
@@ -129,7 +129,7 @@ RD_API void rd_addBezierOrder3Mesh(RD_ANY);
 RD_API void rd_overlayElement(RD_ANY);
 RD_API void rd_setRemoteShare(RD_ANY);
 RD_API void rdi_restoreViewDisplayMode(RD_ANY);
-#ifndef __cplusplus
+#if defined __GNUC__ && !defined __cplusplus
 #pragma GCC diagnostic pop
 #endif
 

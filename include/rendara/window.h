@@ -4,10 +4,19 @@
 
 #include "rendara/base.h"
 
-/* Numbers, 0 for none. None is used twice, so a call with a destroyed window or device context does nothing. */
+/* On Windows HWND and HDC of windows.h, elsewhere numbers; 0 for none. None of a window in memory is used twice, so a
+   call with a destroyed window or device context does nothing. */
+#ifndef _WIN32
 typedef uint32_t RDWindow;
 typedef uint32_t RDDC;
-#ifndef RENDARA_OWN_NAMES /* define it beside headers that have other types of these names */
+#elif defined NO_STRICT /* which windows.h heeds as well */
+typedef void *RDWindow, *RDDC;
+#else
+typedef struct HWND__* RDWindow;
+typedef struct HDC__* RDDC;
+#endif
+/* Define RENDARA_OWN_NAMES beside headers that have other types of these names; those of windows.h are the same. */
+#if !defined RENDARA_OWN_NAMES && !defined _WINDEF_
 typedef RDWindow HWND;
 typedef RDDC HDC;
 #endif
