@@ -108,7 +108,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
   resetPasses(), areas_.reset(), lastAreas_.clear();
-  planner_.view().beginFrame(context);
+  planner_.beginFrame(context);
 }
 
 void DeviceGlib::endFrame() {
@@ -119,14 +119,14 @@ void DeviceGlib::endFrame() {
 void DeviceGlib::setMatrix(const float* m) {
   ownMatrix_ = m != nullptr, projectionChanged_ = true;
   if (m) std::copy_n(m, 16, matrix_);
-  planner_.view().setMatrix(m);
+  planner_.setMatrix(m);
 }
 
 void DeviceGlib::setLayer(int layer) { projectionChanged_ |= std::exchange(layer_, layer) != layer; }
 
 void DeviceGlib::setViewport(int x, int y, int width, int height) {
   forgetPaintedLines();  // those of another view
-  planner_.view().setViewport(x, y, width, height);
+  planner_.setViewport(x, y, width, height);
   if (frame_) x -= frame_->x, y -= frame_->y;
   const gpu::Area whole{x, y, width, height};
   projectionChanged_ |= std::exchange(whole_, whole) != whole;

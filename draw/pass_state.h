@@ -39,6 +39,9 @@ class PassState : public RDGlib {
   void markLit(const LightRecord&) override { endStencil(0); }
 
   bool blends() const { return look_.blends && !blendLocked_; }
+  bool writesColour() const { return colourWrite_; }
+  bool multiplies() const { return multiplyPass_; }  // blending darkens what is there
+  bool asksEqualDepth() const { return equalDepthPass_; }
 
  protected:
   bool drawsDepthAlone() const { return colourless_ == Colourless::DepthPass; }
@@ -67,7 +70,7 @@ class PassState : public RDGlib {
   } stencilPass_, stencilFail_;  // where the depth test passes, and where it fails
   bool countFaces_ = false;      // of shadow volumes, in a plane of their own
 
-  bool multiplyPass_ = false;  // blending darkens what is there
+  bool multiplyPass_ = false;
   bool equalDepthPass_ = false;
 
  private:

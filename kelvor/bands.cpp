@@ -224,10 +224,6 @@ void Bands::clear(const Clearing& c) {
 
 void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip, LineJoint start) {
   const bool smoothed = kept->state.smoothed;
-  if (receiver_)
-    return forEachSegment(places, start, smoothed, [&](const Corner& from, const Corner& to, const LinePattern& solid) {
-      segment(kept, from, to, strip, solid);
-    });
   if (paintsNow()) return paintLines(*kept, kept->state, places, strip, start);
   for (size_t i = 0; i + 1 < places.size(); i += Item::longestStrip - 1) {
     const std::span part = places.subspan(i, std::min(places.size() - i, Item::longestStrip));
@@ -238,7 +234,7 @@ void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip, LineJoi
 }
 
 void Bands::wholeStrip(Kept& kept, std::span<const Vec3f> places) {
-  if (receiver_ || !waits_ || places.size() > Item::longestStrip)
+  if (!waits_ || places.size() > Item::longestStrip)
     return lines(kept, places, true, startOf(places, kept->state.smoothed));
   addLines(kept, ItemKind::WholeStrip, places, {});
 }
@@ -256,11 +252,6 @@ void Bands::addLines(Kept& kept, ItemKind kind, std::span<const Vec3f> places, s
 }
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern, const ClipRect& area) {
-  if (receiver_) {
-    const Steps steps = plan(from, to, kept->state, strip, pattern);
-    if (steps.begin < steps.end) receiver_->thin(kept->state, steps, from, to);
-    return;
-  }
   if (paintsNow()) return paintLine(*kept, kept->state, from, to, strip, pattern, area);
   const ClipRect& clip = kept->state.clip;
   const int top = rowOf(std::min(from.y, to.y) - 1, clip.top, clip.bottom);
@@ -273,28 +264,7 @@ void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePa
   }
 }
 
-bool Bands::hand(Kept& kept, const WidePieces::Pieces& pieces, const Vec3f& a, const Vec3f& b, const Vec3f& next,
-                 const float* from, const float* to) {
-  if (!receiver_) return false;
-  const KelvorDrawState& s = kept->state;
-  if (s.clip.left >= s.clip.right) return true;
-  receiver_->piece(s, {pieces.quad, {a, b}, a, from, to, false});
-  if (!pieces.joins) return true;
-  // Two triangles of the joint are a quad on the side of one segment. At a sharp angle it reaches far along that.
-  const auto beside = [&b](const Vec3f& end) {
-    const Vec3f way = end - b;
-    return b + way * (1 / std::max({std::abs(way.x), std::abs(way.y), 1.0f}));
-  };
-  for (const size_t i : {0, 2}) {
-    const auto &one = pieces.joint[i], &two = pieces.joint[i + 1];
-    const PieceCorner corners[] = {one[1], two[2], one[2], one[0]};  // both have the first and the third
-    receiver_->piece(s, {corners, {b, i ? next : a}, beside(i ? a : next), to, to, true});
-  }
-  return true;
-}
-
 void Bands::point(Kept& kept, const Corner& c) {
-  if (receiver_) return receiver_->point(kept->state, c, kept->disc);
   if (paintsNow()) return kept->point(kept->state, c, kept->disc);
   const ClipRect& clip = kept->state.clip;
   const float reach = float(kept->disc.size) / 2 + 1;
@@ -307,10 +277,6 @@ void Bands::point(Kept& kept, const Corner& c) {
 }
 
 void Bands::masks(Kept& kept, std::span<const Mask> masks) {
-  if (receiver_) {
-    for (const Mask& m : masks) receiver_->mask(kept->state, m);
-    return;
-  }
   if (paintsNow()) return kept->masks(kept->state, masks);
   const ClipRect& clip = kept->state.clip;
   late_.refersToMasks |= isLate_;
@@ -328,7 +294,6 @@ void Bands::masks(Kept& kept, std::span<const Mask> masks) {
 
 void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
   const KelvorDrawState& state = kept->state;
-  if (receiver_) return glyphs_.paint(state, given, [&](const Mask& m) { receiver_->mask(state, m); });
   if (paintsNow()) return glyphs_.paint(state, given, [&](const Mask& m) { kept->masks(state, {&m, 1}); });
   const ClipRect& clip = kept->state.clip;
   const int top = std::max(given.row + given.box.top, clip.top),

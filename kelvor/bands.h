@@ -13,7 +13,6 @@
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
 #include "kelvor/late_draws.h"
-#include "kelvor/line_receiver.h"
 #include "kelvor/raster/flat_rows.h"
 
 namespace kelvor {
@@ -108,12 +107,6 @@ class Bands final : public Waiting {
   // Leaves such work to them; `seen` has the lights. False without memory for it.
   bool leave(Kept& draw, FaceWork& work, FaceSource seen);
 
-  // Lines and points go there from now on, and nothing is painted.
-  void handLinesTo(LineReceiver& receiver) { receiver_ = &receiver; }
-  // Hands over a segment of a wide line, which leads on to `next`; false when it is to be painted.
-  bool hand(Kept& draw, const WidePieces::Pieces& pieces, const Vec3f& a, const Vec3f& b, const Vec3f& next,
-            const float* from, const float* to);
-
   // Work in ns for which the others are woken.
   float worthSharing = 100000;
 
@@ -121,7 +114,7 @@ class Bands final : public Waiting {
   struct ToBatch;
   struct ToPixels;
 
-  bool canWait() { return !receiver_ && rows_ && hasMemory(); }
+  bool canWait() { return rows_ && hasMemory(); }
   // Whether the draw is painted now; if so, after what waits.
   bool paintsNow() {
     if (!waits_) paintOthers(), writeDepths();
@@ -143,7 +136,6 @@ class Bands final : public Waiting {
   std::byte* add(Kept& draw, ItemKind kind, int count, size_t size, int top, int end, float work);
   bool addPrepared(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
 
-  LineReceiver* receiver_ = nullptr;
   RasterTarget target_;
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;

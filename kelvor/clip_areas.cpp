@@ -6,20 +6,21 @@
 void RDKelvor::beginClipArea(std::span<const Vec3f> triangles) {
   guarded([&] {
     setVertexArrays(triangles.size(), triangles.data());
-    if (!context_ || !set_.count || !target_.depth) return void(areas_.begin({}));
-    kelvor::readView(*context_, view_);
+    if (!context_ || !vertices_.count || !target_.depth) return void(areas_.begin({}));
+    seen_.read(*context_);
     project();
     std::vector<Vec2f> corners;
-    for (size_t i = 0; i < set_.count && !projection_.perspective; ++i)
-      corners.push_back({projected_[i].x, projected_[i].y});
+    const std::span<const Vec3f> places = vertices_.places();
+    if (!seen_.projection.perspective)
+      for (const Vec3f& p : places) corners.push_back({p.x, p.y});
     const ClipPlace place = placeOnScreen(corners);
     kelvor::ClipFaces& faces = areas_.begin(place);
     draw_ = {};
     if (place.isBox || !setClip()) return;
-    setPlace();
-    faces.state = draw_.state, faces.projection = projection_;
-    faces.places.assign(projected_.begin(), projected_.begin() + ptrdiff_t(set_.count));
-    if (set_.clipCodesValid) faces.codes.assign(clipCodes_.begin(), clipCodes_.begin() + ptrdiff_t(set_.count));
+    seen_.place(draw_.state);
+    faces.state = draw_.state, faces.projection = seen_.projection;
+    faces.places.assign(places.begin(), places.end());
+    if (vertices_.codes) faces.codes.assign(vertices_.codes, vertices_.codes + places.size());
   });
 }
 
@@ -61,6 +62,6 @@ void RDKelvor::markArea(const ClipArea<kelvor::ClipFaces>& area, ClipMark mark) 
   source.clipCodes = faces.codes.empty() ? nullptr : faces.codes.data();
   source.projection = faces.projection;
   bands_.begin();
-  bands_.faces(areaDraw_, source, ++load_, {3, faces.places.size() / 3, nullptr, areaVertices_.data()});
-  ++load_;  // what was loaded is copied again
+  bands_.faces(areaDraw_, source, ++vertices_.number, {3, faces.places.size() / 3, nullptr, areaVertices_.data()});
+  ++vertices_.number;  // what was loaded is copied again
 }

@@ -19,38 +19,39 @@ kelvor::FaceSource RDKelvor::prepareFaces() {
 
   kelvor::FaceSource source;
   source.lighting = lit_ ? &lighting_ : nullptr;
-  source.projection = projection_;
+  source.projection = seen_.projection;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
   source.multiplyPass = multiplyPass_, source.alpha = look_.alpha;
   source.halvesFlat =
-      projection_.perspective && lighting_.hasList() && (f.target != kelvor::Target::None || f.depthWrite);
+      seen_.projection.perspective && lighting_.hasList() && (f.target != kelvor::Target::None || f.depthWrite);
   return source;
 }
 
 void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   kelvor::FaceSource source = prepareFaces();
-  source.count = set_.count, source.positions = set_.positions, source.normals = set_.normals;
-  source.colours = colours_, source.texCoords = set_.texCoords, source.projectiveTexCoords = set_.projectiveTexCoords;
-  source.projected = projected_.data(), source.clipCodes = set_.clipCodesValid ? clipCodes_.data() : nullptr;
+  source.count = vertices_.count, source.positions = vertices_.positions, source.normals = vertices_.normals;
+  source.colours = colours_, source.texCoords = vertices_.texCoords,
+  source.projectiveTexCoords = vertices_.projectiveTexCoords;
+  source.projected = vertices_.places().data(), source.clipCodes = vertices_.codes;
   source.constantNormal = seenNormal_;
-  bands_.faces(faceDraw_, source, load_, faces);
+  bands_.faces(faceDraw_, source, vertices_.number, faces);
 }
 
 void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
     const int n = corners == 4 ? 4 : 3;
-    if (countFaces_) return counts_.add(n, {set_.positions, set_.count}, {indices, indexCount});
-    if (!prepareDraw(0)) return;
+    if (countFaces_) return counts_.add(n, {vertices_.positions, vertices_.count}, {indices, indexCount});
+    if (!prepareDraw()) return;
     drawFaces({n, indexCount / size_t(n), indices, nullptr});
   });
 }
 
 // Whether faces that are lit, and nothing more, can be left to other threads as they are.
 bool RDKelvor::leavesFaces() {
-  if (!context_ || countFaces_ || detail_ || late_.strokes.anyText() || !colourWrite_ || !isLit() ||
+  if (!context_ || countFaces_ || detail_ || waiting_.lines.strokes.anyText() || !colourWrite_ || !isLit() ||
       !bands_.takesWork())
     return false;
-  kelvor::readView(*context_, view_);
+  seen_.read(*context_);
   return true;
 }
 
@@ -58,7 +59,7 @@ bool RDKelvor::leavesFaces() {
 bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
   const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
   work.origin = place.origin, work.rotation = place.rotation, work.normalMatrix = place.normals;
-  work.tolerance2 = kelvor::readTolerance(*context_), work.insideView = view_.insideView;
+  work.tolerance2 = kelvor::readTolerance(*context_), work.insideView = seen_.view.insideView;
   Vec3f corners[8];
   const bool isNoted = tiles_ && (ground_ || !tiles_->allPainted());
   if (isNoted) {
@@ -70,7 +71,7 @@ bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
     }
   }
   load({.count = isNoted ? 8u : 1u, .positions = corners, .normals = corners});
-  if (!prepareDraw(0, nullptr, Solids)) return true;  // nothing of them is seen
+  if (!prepareDraw(Solids)) return true;  // nothing of them is seen
   // Corners have colours of their own: elements that differ in nothing else are one draw.
   kelvor::KelvorDrawState& s = draw_.state;
   s.packedColour &= 0xFF000000, s.sourceTerms.r = s.sourceTerms.g = s.sourceTerms.b = 0;
@@ -118,7 +119,7 @@ void RDKelvor::makeSolid(const Solid& solid, std::span<const Ring> rings, const 
     solids_.make(solid, kelvor::readTolerance(*context_), [&](const kelvor::SolidFaces::Part& part) {
       setConstantNormal(part.normal);
       load({.count = part.count, .positions = part.positions, .normals = part.normals});
-      if (prepareDraw(0, nullptr, Solids)) drawFaces(part.faces);
+      if (prepareDraw(Solids)) drawFaces(part.faces);
     });
   });
 }
@@ -133,12 +134,12 @@ void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
     if (!loadLists(lists)) return;
     if (lists.segmentCount) {
       const Restore unlit(look_.light, Look::Light::None);
-      if (!prepareDraw(flags)) return;
-      prepareLines(0);
+      if (!prepareDraw()) return;
+      layOut(flags), prepareLines(colours_);
       forEachNode(lists.segments, lists.segmentCount,
-                  [&](const TessSegment& s) { drawSeparateSegment(s.vertex[0]->sequence, s.vertex[1]->sequence); });
+                  [&](const TessSegment& s) { lines_.pair(s.vertex[0]->sequence, s.vertex[1]->sequence); });
     }
-    if ((!lists.triangles && !lists.quads) || !prepareDraw(0)) return;
+    if ((!lists.triangles && !lists.quads) || !prepareDraw()) return;
     const auto draw = [&](const auto& list, size_t count) {
       int corners = 0;
       faceVertices_.clear();

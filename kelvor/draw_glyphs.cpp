@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kelvor/raster/mask.h"
 #include "kelvor/rdkelvor.h"
 
 using kelvor::ClipRect;
@@ -13,41 +12,6 @@ static bool slopes(const GlyphRun& run) {
   const std::span<const Vec3f> ends = run.shapes[0]->middle.ends;
   return std::ranges::any_of(run.x, leadsAway) || std::ranges::any_of(run.y, leadsAway) ||
          std::ranges::any_of(ends, [&](const Vec3f& p) { return p.z != ends[0].z; });
-}
-
-// Finds the characters that show, and the pixels that they touch; false when there are none.
-bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area, bool withMasks) {
-  const ClipRect& clip = draw_.state.clip;
-  kelvor::GlyphMasks& known = kelvor::GlyphMasks::ofProcess();
-  glyphPlaces_.begin(projection_, run);
-  glyphs_.clear(), masks_.clear(), bareGlyphs_.clear();
-  for (size_t i = 0; i < run.places.size(); ++i) {
-    kelvor::PlacedGlyph& g = glyphs_.emplace_back();
-    if (glyphPlaces_.find(i, g))
-      known.expect(g);
-    else
-      glyphs_.pop_back();
-  }
-  area = {clip.right, clip.bottom, clip.left, clip.top};
-  for (const kelvor::PlacedGlyph& g : glyphs_) {
-    const kelvor::GlyphMasks::Entry* mask = withMasks ? known.find(g) : nullptr;
-    const ClipRect box = mask ? mask->box() : g.place().box(*g.shape);
-    const ClipRect on{g.column + box.left, g.row + box.top, g.column + box.right, g.row + box.bottom};
-    if (on.left == on.right || on.left >= clip.right || on.right <= clip.left || on.top >= clip.bottom ||
-        on.bottom <= clip.top)
-      continue;
-    area = around(area, on);
-    if (!mask && withMasks) mask = known.make(g, box);
-    if (mask) {
-      const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
-      masks_.push_back({known.rows(*mask), on.left, on.top, mask->width, mask->height, z, g.dzdx, g.dzdy});
-    } else {
-      bareGlyphs_.push_back({size_t(&g - glyphs_.data()), masks_.size(), box});
-    }
-  }
-  area = {std::max(area.left, clip.left), std::max(area.top, clip.top), std::min(area.right, clip.right),
-          std::min(area.bottom, clip.bottom)};
-  return !masks_.empty() || !bareGlyphs_.empty();
 }
 
 void RDKelvor::prepareMasks() {
@@ -61,40 +25,28 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
   setConstantNormal(nullptr);
   guarded([&] {
     load({.count = run.places.size(), .positions = run.places.data()});
-    if (!context_ || !set_.count || !setClip()) return;
-    kelvor::readView(*context_, view_);
+    if (!context_ || !vertices_.count || !setClip()) return;
+    seen_.read(*context_);
     project();
-    ClipRect area;
+    kelvor::LateStrokes& kept = waiting_.lines.strokes;
     const bool isText = run.shapes[0]->middle.ends.empty();
-    const bool waits = keepsLines() && (isText ? keepsText() : !late_.strokes.isFull());
+    const bool waits = keepsLines() && (isText ? keepsText() : !kept.isFull());
     const int kind = waits ? Lines : slopes(run) ? Soft | Slopes : Soft;
-    if (!placeGlyphs(run, area, !waits) || !prepareDraw(0, &area, kind)) return;
+    if (!glyphs_.place(run, seen_.projection, draw_.state.clip, !waits)) return;
+    const ClipRect area = glyphs_.area();
+    if (!prepareDraw(kind, &area)) return;
     if (!waits) prepareMasks();
-    size_t painted = 0;
-    const size_t first = late_.strokes.count();
+    const size_t first = kept.count();
     float nearest = -INFINITY;
-    const auto paintMasks = [&](size_t end) {
-      if (painted < end) bands_.masks(glyphDraw_, {&masks_[painted], &masks_[0] + end});
-      painted = end;
-    };
-    for (const BareGlyph& bare : bareGlyphs_) {
-      paintMasks(bare.before);
-      const kelvor::PlacedGlyph& g = glyphs_[bare.glyph];
-      const ClipRect& box = bare.box;
-      const bool small = std::max(box.right - box.left, box.bottom - box.top) <= kelvor::GlyphMasks::largest;
-      const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
-      LineMiddle middle = g.shape->middle;
-      if (!middle.ends.empty()) middle = glyphPlaces_.onRaster(middle, equalDepthPass_ ? &g : nullptr);
-      kelvor::GlyphItem item{{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
-      if (!waits && !plans_ && middle.isEven) item.middle = {};
-      if (!waits)
-        bands_.glyph(glyphDraw_, item, !g.shape->id);
-      else
-        isText ? keepCharacter(item) : keepStroke(item);
-      nearest = std::max(nearest, z + depthOffset_);
-    }
-    if (waits && isText) late_.strokes.joinText(first, area, nearest);
-    paintMasks(masks_.size());
+    glyphs_.forEach(
+        equalDepthPass_, [&](std::span<const kelvor::Mask> masks) { bands_.masks(glyphDraw_, masks); },
+        [&](kelvor::GlyphItem item, bool isGone) {
+          nearest = std::max(nearest, item.z + depthOffset_);
+          if (waits) return isText ? keepCharacter(item) : keepStroke(item);
+          if (item.middle.isEven) item.middle = {};
+          bands_.glyph(glyphDraw_, item, isGone);
+        });
+    if (waits && isText) kept.joinText(first, area, nearest);
   });
-  set_ = {};
+  vertices_.load({});
 }

@@ -5,7 +5,6 @@
 #include <limits>
 #include <memory>
 
-#include "base/point_array.h"
 #include "base/restore.h"
 #include "draw/draw_context.h"
 #include "kelvor/raster/convert.h"
@@ -15,30 +14,16 @@
 using kelvor::Rgba;
 namespace Ask = kelvor::Ask;
 
-namespace {
-
-// The smallest depth that is not beyond the far limit, by the test -(scale / z) >= -far.
-float farthestDepth(float scale, float far) {
-  const float least = std::numeric_limits<float>::denorm_min();
-  const auto passes = [=](float z) { return -(scale / z) >= -far; };
-  float z = scale / far;
-  if (!(z > 0) || !std::isfinite(z)) return least;
-  for (int i = 0; i < 4 && !passes(z); ++i) z = std::nextafter(z, 2.0f);
-  for (int i = 0; i < 4 && z > least && passes(std::nextafter(z, 0.0f)); ++i) z = std::nextafter(z, 0.0f);
-  return z;
-}
-
-}  // namespace
-
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
-bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int kind) {
-  if (!context_ || !set_.count || !target_.depth) return false;
+bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
+  if (!context_ || !vertices_.count || !target_.depth) return false;
   const bool isLines = kind & Lines;
   if (endsWaiting(isLines)) paintLateLines();
-  if (late_.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
-  kelvor::readView(*context_, view_);
-  if (!set_.isProjected) project();
-  if (late_.strokes.anyText() && !(isLines && keepsLines()) && setClip()) paintTextBelow(area ? *area : reach());
+  if (waiting_.lines.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
+  seen_.read(*context_);
+  if (!vertices_.areOnRaster()) project();
+  if (waiting_.lines.strokes.anyText() && !(isLines && keepsLines()) && setClip())
+    paintTextBelow(area ? *area : reach());
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
   const bool amongLate = isInScene(), inScene = amongLate && !look_.alphaMode;
@@ -49,9 +34,9 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   if (!inScene && bands_.anyLate() && isSeen() && (!amongLate || bands_.anyLateIn(place()))) bands_.endLate();
   bands_.begin();
 
-  setPlace();
   kelvor::KelvorDrawState& s = draw_.state;
-  s.target = light_.depth ? light_ : target_;
+  seen_.place(s);
+  s.target = light_.isOpen() ? light_.planes() : target_;
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;
@@ -65,12 +50,6 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
   setRamp(coverage());
   s.multiplyPass = multiplyPass_;
 
-  s.useScaledPattern = look_.style && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
-  if (!(lineFlags & LineFlag::GoesOn))
-    pattern_.init(look_.style, dashScale(s.useScaledPattern));
-  else
-    pattern_.goOn();
-  s.smoothed = look_.smoothing;
   if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(area ? *area : reach());
   if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw(area);
 
@@ -85,8 +64,9 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
                     : s.testMask || limited                  ? Ask::StencilTest
                                                              : 0;
   if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
-  showsThrough_ |= context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
-                   featureWord_ & Ask::TextureCutout;
+  if (context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
+      featureWord_ & Ask::TextureCutout)
+    light_.showThrough();
   if (inScene && kind & Soft) hasSoftSides = true;
   if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()) && isSeen())
     if (const auto depths = placeOfDraw(kind); kind || bands_.anyLateIn(depths.planes))
@@ -98,17 +78,17 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, int
 bool RDKelvor::isInScene() const {
   const RDDrawContext& c = *context_;
   const bool isSolid = keepsTogether || (depthWriteFlag && colourWrite_), isGlass = multiplyPass_ || equalDepthPass_,
-             marks = stencilPass_.clear || stencilFail_.clear, isCounted = countFaces_ || plans_,
+             marks = stencilPass_.clear || stencilFail_.clear,
              inOrder = c.shadowPass || c.keepsOrder() || c.passKind == PassKind::RecordTexture;
-  return depthTest_ && isSolid && !isGlass && !look_.transparent && !marks && !isCounted && !inOrder;
+  return depthTest_ && isSolid && !isGlass && !look_.transparent && !marks && !countFaces_ && !inOrder;
 }
 
 // Whether nothing of the draw can be seen: then it changes nothing, as those that are never drawn.
 bool RDKelvor::isBeside() const {
-  if (view_.insideView || (set_.clipCodesValid && projection_.perspective)) return false;
+  if (seen_.view.insideView || (vertices_.codes && seen_.projection.perspective)) return false;
   const kelvor::ClipRect& c = draw_.state.clip;
   const float beside = float(look_.width) / 2 + 1;
-  const auto all = [&](auto isOut) { return std::ranges::all_of(std::span(projected_).first(set_.count), isOut); };
+  const auto all = [&](auto isOut) { return std::ranges::all_of(vertices_.places(), isOut); };
   return all([&](const Vec3f& p) { return p.x + beside < float(c.left); }) ||
          all([&](const Vec3f& p) { return p.x - beside > float(c.right); }) ||
          all([&](const Vec3f& p) { return p.y + beside < float(c.top); }) ||
@@ -117,8 +97,8 @@ bool RDKelvor::isBeside() const {
 
 // The depth of an element holds for whatever part of it is drawn. Lines may lie in several planes.
 kelvor::LateDraws::Place RDKelvor::placeOfDraw(int kind) {
-  const std::span<const Vec3f> places(set_.positions, set_.count);
-  const auto depthAt = [this](float z) { return projection_.depthOf(z) + depthOffset_; };
+  const std::span<const Vec3f> places(vertices_.positions, vertices_.count);
+  const auto depthAt = [this](float z) { return seen_.projection.depthOf(z) + depthOffset_; };
   planesOfDraw_.clear();
   if (!(kind & Slopes) && std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; })) {
     planesOfDraw_.push_back(depthAt(places[0].z));
@@ -139,16 +119,6 @@ bool RDKelvor::liesAmongLate(size_t count, const Vec3f* positions) const {
   return std::all_of(positions, positions + count, [&](const Vec3f& p) { return depthOf(p) == depthOf(positions[0]); });
 }
 
-// Where the projected vertices lie on the raster.
-void RDKelvor::setPlace() {
-  kelvor::KelvorDrawState& s = draw_.state;
-  s.centreX = projection_.centreX, s.centreY = projection_.centreY;
-  s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
-  s.depthScale = projection_.depthScale;
-  s.farthest = projection_.perspective ? farthestDepth(s.depthScale, view_.far) : 0;
-  s.subpixelScale = subpixelScale_;
-}
-
 // Whether blending with the old pixels comes to the same as writing one colour.
 bool RDKelvor::coversWholly() const {
   constexpr uint32_t asked = Ask::Blend | Ask::Words | Ask::DepthWrite;
@@ -157,28 +127,16 @@ bool RDKelvor::coversWholly() const {
          s.destFactors == Rgba{} && s.packedColour == kelvor::pack(std::bit_cast<kelvor::Channels>(s.sourceTerms));
 }
 
-// The viewport within the raster, and the part of it that is painted; false when that is empty.
-bool RDKelvor::setClip() {
-  const kelvor::ClipRect target = areaOf(target_), raster = page_.isOpen() ? page_.page() : target;
-  const auto end = [](int from, int length, int limit) {
-    return int(std::clamp<int64_t>(int64_t(from) + length, 0, limit));
-  };
-  kelvor::ClipRect &view = draw_.state.view, &clip = draw_.state.clip;
-  view = {std::clamp(viewport_.x, 0, raster.right), std::clamp(viewport_.y, 0, raster.bottom),
-          end(viewport_.x, viewport_.w, raster.right), end(viewport_.y, viewport_.h, raster.bottom)};
-  clip = intersection(intersection(view, target), scissor_);
-  return clip.left < clip.right && clip.top < clip.bottom;
-}
-
 // The part of the clip rectangle that the loaded vertices may change, as faces, lines or points.
 kelvor::ClipRect RDKelvor::reach() const {
-  const bool undivided = set_.clipCodesValid && projection_.perspective;
+  const bool undivided = vertices_.codes && seen_.projection.perspective;
   const int unplaced = kelvor::ClipCode::NotFinite | (undivided ? kelvor::ClipCode::Near : 0);
   constexpr float most = std::numeric_limits<float>::max();
   Vec2f low{most, most}, high{-most, -most};
-  for (size_t i = 0; i < set_.count; ++i) {
-    if (set_.clipCodesValid && clipCodes_[i] & unplaced) return draw_.state.clip;
-    const Vec3f p = undivided ? projection_.divide(projected_[i]) : projected_[i];
+  for (size_t i = 0; i < vertices_.count; ++i) {
+    if (vertices_.codes && vertices_.codes[i] & unplaced) return draw_.state.clip;
+    const Vec3f& at = vertices_.places()[i];
+    const Vec3f p = undivided ? seen_.projection.divide(at) : at;
     low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   }
   const kelvor::ClipRect& c = draw_.state.clip;
@@ -189,7 +147,7 @@ kelvor::ClipRect RDKelvor::reach() const {
 
 // Tells the tiles where this draw lies.
 void RDKelvor::noteDraw(const kelvor::ClipRect* known) {
-  const bool follows = known || tiles_->follows(set_.count);
+  const bool follows = known || tiles_->follows(vertices_.count);
   const kelvor::ClipRect area = known ? *known : follows ? reach() : areaOf(target_);
   completeTiles(area);
   if (ground_) tiles_->prepare(area, [&](const kelvor::ClipRect& part) { clearPart(*ground_, part); });
@@ -198,8 +156,8 @@ void RDKelvor::noteDraw(const kelvor::ClipRect* known) {
 
 // Colours of vertices, light and the colour terms; returns what they ask of a pixel.
 uint32_t RDKelvor::prepareColours() {
-  colours_ = look_.ownColours ? set_.colours : nullptr;
-  lit_ = colourWrite_ && isLit() && (set_.normals || hasConstantNormal_);
+  colours_ = look_.ownColours ? vertices_.colours : nullptr;
+  lit_ = colourWrite_ && isLit() && (vertices_.normals || hasConstantNormal_);
   if (!colourWrite_) return 0;
   const Restore cut(look_.blends, look_.blends && !(lit_ && cutsOut(*context_)));
   if (isLit()) {
@@ -207,7 +165,7 @@ uint32_t RDKelvor::prepareColours() {
     setColourTerms(light.material.diffuse);
     if (lit_) prepareLighting(light);
   } else {
-    const float gain = float(1 << doublings_), *const c = look_.colour;  // pictures have a share of each light
+    const float gain = float(1 << light_.doublings()), *const c = look_.colour;  // pictures have a share of each light
     const float seen[] = {gain * c[0], gain * c[1], gain * c[2], c[3]};
     setColourTerms(seen);
   }
@@ -221,7 +179,7 @@ uint32_t RDKelvor::prepareTexels() {
   texel_ = kelvor::Texel::None;
   draw_.state.alphaTestRef = -std::numeric_limits<float>::infinity();
   if (!look_.texture || !look_.texture->hasSize() || !look_.texture->levels[0]) return 0;
-  if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
+  if (!vertices_.texCoords && !vertices_.projectiveTexCoords) return 0;
   kelvor::SampledTexture now(*look_.texture, look_.sampling, look_.alphaMode, &look_.drawing);
   now.linear = look_.mixesTexels();
   if (!(now == sampled_)) sampled_ = now, bands_.forgetDraws();
@@ -235,9 +193,7 @@ uint32_t RDKelvor::prepareTexels() {
 
 // Devices stretch dashes by any scale. Here they keep whole pixels, so that all look alike.
 float RDKelvor::dashScale(bool anchored) const {
-  const float scale = anchored ? view_.edgePatternScale : view_.patternScale;
-  constexpr float least = 1.01f;
-  return !plans_ ? std::floor(scale + 0.5f) : scale >= least ? scale : 1;
+  return std::floor((anchored ? seen_.view.edgePatternScale : seen_.view.patternScale) + 0.5f);
 }
 
 void RDKelvor::setColourTerms(const float* c) {
@@ -266,8 +222,8 @@ void RDKelvor::setColourTerms(const float* c) {
 }
 
 void RDKelvor::prepareLighting(const kelvor::KelvorLighting& light) {
-  if (hasConstantNormal_ && !set_.normals)
-    seenNormal_ = kelvor::towardsEye(constantNormal_, set_.positions[0], view_.perspective);
+  if (hasConstantNormal_ && !vertices_.normals)
+    seenNormal_ = kelvor::towardsEye(constantNormal_, vertices_.positions[0], seen_.view.perspective);
   lighting_.sortFor(kelvor::elementOf(*context_), [this] { return kelvor::readSphere(*context_); });
   lighting_.setMaterial(light);
 }

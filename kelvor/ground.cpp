@@ -90,20 +90,9 @@ void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
   tiles_ ? tiles_->change(within(area), clearDrawn) : clearDrawn(within(area));
 }
 
-template <class T>
-T* RDKelvor::reserve(Scratch<T>& scratch, size_t channels) {
-  const size_t needed = channels * size_t(target_.width) * size_t(target_.height);
-  if (scratch.size < needed) {
-    settle();
-    scratch.values = makeZeroedArray<T>(needed);
-    scratch.size = scratch.values ? needed : 0;
-  }
-  return scratch.values ? scratch.values.get() - ptrdiff_t(channels) * target_.first() : nullptr;
-}
-
 void RDKelvor::beginOwnDepth() {
   endLines();
-  float* const aside = reserve(depthAside_);
+  float* const aside = depthAside_.of(target_, [this] { settle(); });
   if (!aside || !target_.depth) return;
   kelvor::Clearing& change = ownDepth_.emplace();
   change.area = areaOf(target_);
@@ -121,17 +110,15 @@ void RDKelvor::endOwnDepth() {
 }
 
 bool RDKelvor::castsShadows() {
-  return target_.stencil && counts_.reserve(target_) && (!target_.word || reserve(lightWords_)) &&
-         (!target_.colour || reserve(lightColours_, 3));
+  return target_.stencil && counts_.reserve(target_) && light_.reserve(target_, [this] { settle(); });
 }
 
 void RDKelvor::shadowVolumePass() {
   PassState::shadowVolumePass();
   settle();
   if (!context_ || !target_.depth || !setClip()) return;
-  kelvor::readView(*context_, view_);
-  projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
-  counts_.begin(target_, tiles_, intersection(draw_.state.view, areaOf(target_)), draw_.state.clip, projection_);
+  seen_.read(*context_), seen_.define();
+  counts_.begin(target_, tiles_, intersection(draw_.state.view, areaOf(target_)), draw_.state.clip, seen_.projection);
 }
 
 void RDKelvor::markLit(const LightRecord& light) {
@@ -141,40 +128,14 @@ void RDKelvor::markLit(const LightRecord& light) {
   counts_.markLit(StencilBit::Lit);
 }
 
-// Null without the memory for them.
-uint32_t* RDKelvor::restsOfLight() {
-  uint32_t* const rests = reserve(lightRests_);
-  if (!rests || std::exchange(hasRests_, true)) return rests;
-  settle();
-  constexpr uint32_t halves = 0x80808080;  // so the sum is rounded
-  std::fill_n(rests + target_.first(), size_t(target_.width) * size_t(target_.height), halves);
-  return rests;
-}
-
-// Painted like any other, so each pixel has the light of the face that is seen there, whatever lies in the same place.
 // castsShadows has made room for it.
 void RDKelvor::shadowFinalPass(LightRecord* light) {
-  doublings_ = light && context_ && target_.word
-                   ? kelvor::doublingsOf(*light, kelvor::readTone(*context_), context_->renderState->lightShare)
-                   : 0;
-  rests_ = doublings_ ? restsOfLight() : nullptr;
-  if (!rests_) doublings_ = 0;
-  lighting_.setOptions(true, light, target_.word ? kelvor::roundingOf(lightsAdded_++) : 0, doublings_);
-  light_ = target_, light_.alpha = nullptr;
-  if (target_.word) light_.word = reserve(lightWords_);
-  if (target_.colour) light_.colour = reserve(lightColours_, 3);
-  // With the depths of the whole picture nothing behind others would get its light.
-  if (float* const own = showsThrough_ ? reserve(lightDepths_) : nullptr) light_.depth = own, light_.flat = nullptr;
-  kelvor::Clearing change;
-  change.area = areaOf(target_), change.ground = kelvor::Ground::Dark, change.light = light_;
-  change.emptyDepth = emptyDepth;
+  const size_t before = light_.added();
+  const kelvor::Clearing change = light_.open(target_, light, context_, [this] { settle(); });
+  lighting_.setOptions(true, light, target_.word ? kelvor::roundingOf(before) : 0, light_.doublings());
   changeGround(change);
 }
 
 void RDKelvor::endShadowFinalPass() {
-  if (!light_.depth) return;
-  kelvor::Clearing change;
-  change.area = areaOf(target_), change.ground = kelvor::Ground::Lit, change.light = std::exchange(light_, {});
-  change.doublings = std::exchange(doublings_, 0), change.rests = rests_;
-  changeGroundBack(change);
+  if (light_.isOpen()) changeGroundBack(light_.close(target_));
 }

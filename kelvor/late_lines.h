@@ -13,6 +13,7 @@
 #include "kelvor/clip_faces.h"
 #include "kelvor/late_strokes.h"
 #include "kelvor/raster/draw_state.h"
+#include "kelvor/wide_pieces.h"
 
 namespace kelvor {
 
@@ -28,6 +29,12 @@ struct LineLook {
   bool operator==(const LineLook&) const = default;
 };
 
+// The pass in which lines came.
+struct LinePass {
+  bool multiplies = false, equalDepth = false;
+  bool operator==(const LinePass&) const = default;
+};
+
 class LateLines {
  public:
   enum Kind : uint8_t {
@@ -40,9 +47,7 @@ class LateLines {
     Stroke = 64,    // the middle of one of `strokes`, which is painted in its place, or across a character there
     Joined = 128,   // it ends where a line began that leads to the place behind all of its own
   };
-  struct Ends {
-    Vec3f from, to;
-  };
+  using Ends = SegmentEnds;
   struct Line {
     uint32_t first, count;  // places on the raster; their colours, or the ends of their segments, follow them
     uint32_t look, hidden;  // of what is seen, and of the rest

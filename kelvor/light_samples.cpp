@@ -1,19 +1,19 @@
 // Lit colours of random points in the view volume: how bright a scene will be.
 #include <algorithm>
-#include <cmath>
 
 #include "kelvor/rdkelvor.h"
 
 void RDKelvor::prepareViewVolumeLighting() {
   lightSamples_ = {};
   if (!context_) return;
-  kelvor::readView(*context_, view_);
+  seen_.read(*context_);
+  const kelvor::KelvorView& view = seen_.view;
   // Around the far end of the view volume, then around the near one.
   for (int k = 0; k < 8; ++k) {
-    const float z = view_.view2d ? 0 : k < 4 ? -view_.far : -view_.near;
-    const float widening = view_.perspective ? -z / view_.distance : 1;
-    lightSamples_.corners[k] = {((k + 1) & 2 ? view_.right : view_.left) * widening,
-                                (k & 2 ? view_.top : view_.bottom) * widening, z};
+    const float z = view.view2d ? 0 : k < 4 ? -view.far : -view.near;
+    const float widening = view.perspective ? -z / view.distance : 1;
+    lightSamples_.corners[k] = {((k + 1) & 2 ? view.right : view.left) * widening,
+                                (k & 2 ? view.top : view.bottom) * widening, z};
   }
   kelvor::KelvorLighting lighting = kelvor::readLighting(*context_, {});
   kelvor::KelvorMaterial& m = lighting.material = {};
@@ -37,9 +37,9 @@ void RDKelvor::sampleLitColours(size_t count, float* out) {
     Vec3f n{random() - 0.5f, 0, 0};
     n.y = random() - 0.5f, n.z = random() - 0.5f;
     n = normalized(n);
-    if (view_.perspective ? dot(n, p) > 0 : n.z < 0) n = -n;  // it turns towards the eye
+    if (seen_.view.perspective ? dot(n, p) > 0 : n.z < 0) n = -n;  // it turns towards the eye
     kelvor::LitColour lit;
-    lighting_.light({.positions = &p, .normals = &n, .localViewer = view_.perspective}, 1, &lit);
+    lighting_.light({.positions = &p, .normals = &n, .localViewer = seen_.view.perspective}, 1, &lit);
     for (int i = 0; i < 3; ++i) out[i] = lit.diffuse[i] + lit.specular[i];
   }
 }

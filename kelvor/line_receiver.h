@@ -1,33 +1,38 @@
-// Takes lines, points and characters where they would be painted: cut at the view, on the raster, laid on the pixel
-// grid, in pieces.
+// Takes lines and points as they lie on the raster: each back end makes of them what it paints.
 #pragma once
 
 #include <span>
 
-#include "kelvor/raster/line.h"
-#include "kelvor/raster/line_pieces.h"
-#include "kelvor/raster/mask.h"
-#include "kelvor/raster/point.h"
+#include "base/vec.h"
+#include "kelvor/raster/draw_state.h"
+#include "kelvor/raster/line_pattern.h"
+#include "kelvor/wide_pieces.h"
 
 namespace kelvor {
 
+inline Vec3f placeOf(const Corner& c) { return {c.x, c.y, c.z}; }
+
+// A segment of a wide line.
+struct WideSegment {
+  const Corner &from, &to;
+  Vec3f next;    // where the strip goes on to, or the end of the segment
+  bool isLevel;  // a lone one along a row or a column, whose sides stay sharp
+  const WidePieces::Pieces& pieces;
+  // What shows of it, and of the next one.
+  std::span<const SegmentPart> parts, nextParts;
+};
+
 class LineReceiver {
  public:
-  // A segment of a thin line: pixels `begin` to `end` of its steps.
-  virtual void thin(const KelvorDrawState& state, const Steps& steps, const Corner& from, const Corner& to) = 0;
-  // A piece of a wide line: four corners, the first two with the colour `from`, the others with `to`; without colours
-  // both are null. `middle` is the part of the line's middle that it belongs to. That of a joint leads from where two
-  // segments meet to the far end of that on whose side it lies; `before` is the place a pixel into the other one.
-  struct Piece {
-    std::span<const PieceCorner, 4> corners;
-    Vec3f middle[2], before;
-    const float *from, *to;
-    bool isJoint;
-  };
-  virtual void piece(const KelvorDrawState& state, const Piece& piece) = 0;
-  virtual void point(const KelvorDrawState& state, const Corner& at, const Disc& disc) = 0;
-  // A character, or a part of a large one. Its rows may be gone afterwards.
-  virtual void mask(const KelvorDrawState& state, const Mask& mask) = 0;
+  // Thin lines without a pattern, in one colour: a strip, or a single segment. A whole strip begins as its end tells.
+  virtual void lines(std::span<const Vec3f> places, bool strip, const LineJoint& start) = 0;
+  virtual void wholeStrip(std::span<const Vec3f> places) = 0;
+  // A segment of any other thin line.
+  virtual void segment(const Corner& from, const Corner& to, bool strip, const LinePattern& pattern) = 0;
+  virtual void wide(const WideSegment& segment) = 0;
+  // The same for a whole strip at once, or a lone segment; false when it must come by segments.
+  virtual bool wideStrip(std::span<const Vec3f> /*places*/, bool /*closed*/, bool /*isLevel*/) { return false; }
+  virtual void point(const Corner& at) = 0;
 
  protected:
   ~LineReceiver() = default;

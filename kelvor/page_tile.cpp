@@ -1,7 +1,6 @@
 #include "kelvor/page_tile.h"
 
 #include <algorithm>
-#include <limits>
 #include <new>
 
 #include "base/area_list.h"
@@ -9,8 +8,6 @@
 
 namespace kelvor {
 namespace {
-
-constexpr int64_t mostPixels = std::numeric_limits<int32_t>::max();  // that the raster can number
 
 // Moves the planes to where the raster would begin.
 void moveToRaster(RasterTarget& t) {
@@ -22,14 +19,6 @@ void moveToRaster(RasterTarget& t) {
 
 }  // namespace
 
-void TilePlanes::layOut(const Rect& part, int32_t width, int32_t pageWidth, int32_t pageHeight) {
-  // Floats get coarse far from where the raster begins, so on a large page it begins anew now and then.
-  constexpr int32_t block = 16384;
-  x_ = part.x / block * block, y_ = part.y / block * block;
-  if (int64_t(part.y - y_ + part.h) * width > mostPixels) x_ = part.x, y_ = part.y;
-  page_ = {0, 0, pageWidth - x_, int(std::min<int64_t>(pageHeight - y_, mostPixels / width))};
-}
-
 RasterTarget TilePlanes::place(const RasterTarget& tile, const PageTile& on) {
   const Rect whole{on.tile.x, on.tile.y, tile.width, tile.height}, page{0, 0, on.pageWidth, on.pageHeight};
   const Rect needed = around(intersection(on.tile, page), on.painted);
@@ -37,7 +26,7 @@ RasterTarget TilePlanes::place(const RasterTarget& tile, const PageTile& on) {
   const Rect& part = hasOwn() ? needed : whole;
   layOut(part, part.w, on.pageWidth, on.pageHeight);
   const auto place = [this](RasterTarget& t, const Rect& area) {
-    t.left = area.x - x_, t.top = area.y - y_;
+    t.left = area.x - x(), t.top = area.y - y();
     moveToRaster(t);
   };
   tile_ = tile;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "kelvor/page_raster.h"
 #include "kelvor/raster/draw_state.h"
 
 namespace kelvor {
@@ -17,20 +18,12 @@ struct PageTile {
   Rect painted;  // what of the page is painted
 };
 
-class TilePlanes {
+class TilePlanes : public PageRaster {
  public:
   // Places the planes of a tile on the raster, or own ones when they do not show just what is needed.
   RasterTarget place(const RasterTarget& tile, const PageTile& on);
-  // Chooses where the raster begins for a part of a page. The planes that are painted have rows of so many pixels.
-  void layOut(const Rect& part, int32_t width, int32_t pageWidth, int32_t pageHeight);
   // The target is no tile any more.
-  void leave() { x_ = y_ = 0, page_ = {}, own_ = {}; }
-  bool isOpen() const { return page_.right > 0; }
-  // The page on the raster.
-  const ClipRect& page() const { return page_; }
-  // Where the raster begins on the page, else 0.
-  int32_t x() const { return x_; }
-  int32_t y() const { return y_; }
+  void leave() { close(), own_ = {}; }
 
   bool hasOwn() const { return own_.depth != nullptr; }
   // The tile gets what was painted on it.
@@ -43,8 +36,6 @@ class TilePlanes {
   template <class F>
   void forEachRow(F f) const;
 
-  int32_t x_ = 0, y_ = 0;
-  ClipRect page_;
   RasterTarget tile_, own_;
   std::vector<float> depth_, colour_, alpha_;
   std::vector<uint8_t> stencil_;

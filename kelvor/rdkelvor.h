@@ -1,14 +1,11 @@
 // The software back end: it paints a view's points, lines and faces into the planes of a raster target.
 #pragma once
 
-#include <array>
-#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <random>
-#include <utility>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -21,19 +18,21 @@
 #include "kelvor/clip_faces.h"
 #include "kelvor/detail.h"
 #include "kelvor/face_work.h"
+#include "kelvor/glyph_layout.h"
 #include "kelvor/kept_margin.h"
-#include "kelvor/late_lines.h"
 #include "kelvor/lighting.h"
+#include "kelvor/line_layout.h"
+#include "kelvor/line_painter.h"
 #include "kelvor/page_tile.h"
-#include "kelvor/project.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
-#include "kelvor/raster/line_pattern.h"
+#include "kelvor/raster_view.h"
+#include "kelvor/scratch_plane.h"
 #include "kelvor/shadow_counts.h"
+#include "kelvor/shadow_light.h"
 #include "kelvor/tiles.h"
-#include "kelvor/view_input.h"
-#include "kelvor/wide_line.h"
-#include "platform/zeroed_array.h"
+#include "kelvor/vertices.h"
+#include "kelvor/waiting_lines.h"
 
 struct TessLists;
 
@@ -47,7 +46,7 @@ struct ElementFaces {
   bool areStored = false;  // they stay until all that waits was painted
 };
 
-class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
+class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLines::Painting {
  public:
   static std::unique_ptr<RDKelvor> create();
 
@@ -86,7 +85,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   void drawSolid(const RingStack& stack);
   void drawMesh(uint32_t flags, const TessLists& lists);
   // Notes what is drawn until the next frame begins, and tells whether that is too much for the picture.
-  void watchDetail() { detail_.emplace(viewport_.w, viewport_.h); }
+  void watchDetail() { detail_.emplace(seen_.viewport().w, seen_.viewport().h); }
   bool isBlur() const { return detail_ && detail_->isBlur(); }
 
   // Lit colours of random points in the view volume, three floats each: first bind a context and hand over its lights.
@@ -96,17 +95,6 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
 
   // While shadow volumes are drawn: the pixels that they are counted for.
   kelvor::ShadowCounts& shadowCounts() { return counts_; }
-
-  // Lines and points go there from now on, laid out for a page of this size as far as they touch a part of it, and
-  // nothing is painted. Returns where on the page their raster begins.
-  Vec2<int32_t> planLines(kelvor::LineReceiver& receiver, const Rect& part, int32_t pageWidth, int32_t pageHeight);
-  // Where patterns go on in the next lines of an element.
-  struct PatternPlace {
-    kelvor::LinePattern thin;
-    float wide;
-  };
-  PatternPlace patternPlace() const { return {pattern_, wideLine_.patternPlace()}; }
-  void setPatternPlace(const PatternPlace& p) { pattern_ = p.thin, wideLine_.restartPattern(p.wide); }
 
   // Paints what waits. Planes that this back end paints on are complete then.
   void settle() { bands_.complete(); }
@@ -125,9 +113,9 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   void init() override;
   void applyLights(LightRecord* lights) override { lighting_.setList(lights); }
   void setLayer(int layer) override { depthOffset_ = float(layer); }
-  void setMatrix(const float* m) override;
+  void setMatrix(const float* m) override { seen_.setMatrix(m); }
   void scissorOn(int left, int top, int right, int bottom) override;
-  void scissorOff() override { scissor_ = everywhere; }
+  void scissorOff() override { seen_.endScissor(); }
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
@@ -137,7 +125,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
   // A paint that ran out of memory left lines, with planes and textures that may be gone.
-  void forgetLines() { late_.clear(), painted_.clear(), bands_.forgetLate(); }
+  void forgetLines() { waiting_.lines.clear(), waiting_.painted.clear(), bands_.forgetLate(); }
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
   std::unique_ptr<PausedLines> takePaintedLines() override;
@@ -159,23 +147,6 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   void endShadows() override;
 
  private:
-  // The loaded vertices. Pointers lead to the caller's arrays or to the stores below.
-  struct VertexSet {
-    size_t count = 0;
-    const Vec3f *positions = nullptr, *normals = nullptr, *colours = nullptr;
-    const Vec2f* texCoords = nullptr;
-    const Vec3f* projectiveTexCoords = nullptr;
-    bool isProjected = false;
-    bool clipCodesValid = false;  // else all vertices lie in the view, and are on the raster
-  };
-
-  // A plane that all targets share; 0 where nobody has written.
-  template <class T>
-  struct Scratch {
-    size_t size = 0;
-    ZeroedArray<T> values;
-  };
-
   RDKelvor() = default;
   // Runs a load or a draw. Without memory it ends there, and a warning is logged.
   void guarded(FunctionRef<void()> work);
@@ -184,10 +155,6 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   kelvor::ClipRect within(const Rect& area) const;
   // Somebody needs the planes there, which may wait to be cleared.
   void completeTiles(const kelvor::ClipRect& area, bool onlyColours = false);
-  // Of as many channels as the pixels of the target have; null without memory for it.
-  template <class T>
-  T* reserve(Scratch<T>& scratch, size_t channels = 1);
-  uint32_t* restsOfLight();
 
   // state.cpp
   void bindView(RDDrawContext* context);
@@ -196,12 +163,11 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   const float* discCoverage() const;
   void setRamp(const float* weights);  // of the draw
 
-  // vertices.cpp
-  void load(const VertexSet& set);
+  // load.cpp
+  void load(const kelvor::VertexSet& set);
   // Draws that load leave nothing to the next one, whichever thread makes their faces.
-  void unload() { set_ = {}, hasConstantNormal_ = false; }
-  void loadTransformed(const PointArray& points, VertexSet set);
-  const Vec3f* expandByteColours(size_t count, const uint8_t* rgb);
+  void unload() { vertices_.load({}), hasConstantNormal_ = false; }
+  void load(const PointArray& points, const Vec3f* normals, const kelvor::VertexSet& set);
   void project();
 
   bool loadLists(const TessLists& lists);
@@ -211,12 +177,12 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   // no plane along the screen, whatever their places tell.
   enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8, Slopes = 16 };
   // `area`: what the draw can reach, where its vertices do not tell.
-  bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, int kind = Faces);
+  bool prepareDraw(int kind = Faces, const kelvor::ClipRect* area = nullptr);
   bool isInScene() const;
   bool isBeside() const;
   kelvor::LateDraws::Place placeOfDraw(int kind);
   bool liesAmongLate(size_t count, const Vec3f* positions) const;
-  bool setClip();
+  bool setClip() { return seen_.clip(draw_.state, target_, page_); }
   bool coversWholly() const;
   kelvor::ClipRect reach() const;
   void noteDraw(const kelvor::ClipRect* area);
@@ -227,8 +193,6 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   void setColourTerms(const float* rgba);
   float dashScale(bool anchored) const;
 
-  void setPlace();
-
   // clip_areas.cpp
   void limitTo(const kelvor::ClipAreas::Area& area);
   void mark(const kelvor::ClipAreas::Area& area) override;
@@ -238,59 +202,34 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
 
   // draw_lines.cpp
   int kindOfLines() const { return look_.smoothing == Look::Smooth ? Lines | Soft : Lines; }
-  void prepareLines(uint32_t flags);
-  void useDisc(kelvor::Disc& disc);
-  void drawSegment(size_t a, size_t b, bool strip);
-  void drawStrip();
+  void prepareLines(bool coloured);
+  void layOut(uint32_t flags);
   void noteLine(size_t a, size_t b);
-  void drawSeparateSegment(size_t a, size_t b);
-  void drawPiece();
-  kelvor::Corner lineCorner(size_t vertex) const;
-  void divide(kelvor::Corner& corner) const;
-  // A segment of a wide line on the raster; `whole` when neither end was cut in front of the eye.
-  struct WideSegment {
-    kelvor::Corner from, to;
-    bool drawn = false, whole = false, endIsCut = false;
-  };
-  bool isWide() const { return look_.width != 1; }
-  void prepareWideLines();
-  WideSegment wideSegment(size_t a, size_t b) const;
-  Vec3f stripPlace(size_t vertex) const;
-  void thinWideStrip();
-  void findStripEnds();
-  bool drawWholeWideStrip(uint32_t flags);
-  void drawWideStrip(uint32_t flags);
 
   // draw_late_lines.cpp
   bool keepsLines() const;
   bool endsWaiting(bool isLines) const;
   kelvor::LineLook lineLook() const;
   uint32_t hiddenLook();
-  void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
+  struct KeptLooks {
+    uint32_t seen, hidden;
+  };
+  std::optional<KeptLooks> looksToKeep();
+  kelvor::LinePass passNow() const { return {multiplyPass_, equalDepthPass_}; }
   void keepStroke(const kelvor::GlyphItem& stroke);
   bool keepsText() const;
-  void keepCharacter(kelvor::GlyphItem character);
+  void keepCharacter(const kelvor::GlyphItem& character);
   void paintTextBelow(const kelvor::ClipRect& area);
   void thinOutLines();
   void paintLateLines();
   // Nothing that waits comes later than this.
   void endLines() { bands_.endLate(), paintLateLines(); }
-  using Place = kelvor::LineParts::Place;
-  using PartsOfLine = std::span<const kelvor::LineParts::Part>;
   void paintLinesFrom(size_t first);
-  std::span<const kelvor::LineParts> findLateLines(size_t first);
-  bool ordersLines() const;
-  void paintLateLine(PartsOfLine parts, Place place, uint32_t& look);
-  void paintLateStroke(PartsOfLine parts, Place place, uint32_t look);
   void useState(const kelvor::LineLook& look);
-  void useLook(const kelvor::LineLook& look);
-  void paintThinPart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part,
-                     const kelvor::LineJoint& start);
-  void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part,
-                     const kelvor::LineJoint& start);
-  void paintBySegments(const kelvor::LateLines::Line& line, PartsOfLine parts, Place place);
+  void use(const kelvor::LineLook& look, bool coloured) override;
+  void paint(const kelvor::LineLook& look, const kelvor::GlyphItem& stroke) override;
+
   // draw_glyphs.cpp
-  bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area, bool withMasks);
   void prepareMasks();
 
   // draw_faces.cpp
@@ -305,89 +244,46 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker {
   kelvor::Tiles* tiles_ = nullptr;
   kelvor::TilePlanes page_;                 // when the target is a tile of one
   std::optional<kelvor::Clearing> ground_;  // another one, which tiles get when they are drawn on
-  Scratch<float> depthAside_;               // while something has depths of its own
-  kelvor::ShadowCounts counts_;
-  Scratch<uint32_t> lightWords_;
-  Scratch<float> lightColours_;
-  kelvor::RasterTarget light_;  // where the picture in one light is painted; no planes at other times
-  int doublings_ = 0;           // of the light there, when it is weak; then the sum has rests that bytes do not hold
-  uint32_t* rests_ = nullptr;
-  Scratch<uint32_t> lightRests_;
-  bool hasRests_ = false;       // since the first weak light
-  size_t lightsAdded_ = 0;      // of those that cast shadows
-  bool showsThrough_ = false;   // something is seen behind pictures that are lit
-  Scratch<float> lightDepths_;  // then: of the picture in one light
+  kelvor::ScratchPlane<float> depthAside_;  // while something has depths of its own
   std::optional<kelvor::Clearing> ownDepth_;
-  Rect viewport_;
-  static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};
-  kelvor::ClipRect scissor_ = everywhere;
-  int subpixelScale_ = 1;
-  RDDrawContext* context_ = nullptr;
-  float matrixStore_[16] = {};
-  bool ownMatrix_ = false;       // matrixStore_ is in force, not the view's matrix
-  const float* ramp_ = nullptr;  // how much an edge pixel counts on this background
+  kelvor::ShadowCounts counts_;
+  kelvor::ShadowLight light_;
 
+  RDDrawContext* context_ = nullptr;
+  kelvor::RasterView seen_;
+  const float* ramp_ = nullptr;  // how much an edge pixel counts on this background
   float depthOffset_ = 0;
   kelvor::Lighting lighting_;
-
-  VertexSet set_;
-  uint32_t load_ = 0;  // tells one set from another
   std::optional<kelvor::Detail> detail_;
+
+  kelvor::Vertices vertices_;
   Vec3f constantNormal_, seenNormal_;  // as given; and of length 1, towards the eye, while it is lit
   bool hasConstantNormal_ = false;
-  std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_;
-  std::vector<Vec2f> texCoordStore_;
-  std::vector<uint8_t> clipCodes_;
 
   // Of the current draw.
-  kelvor::KelvorView view_;
-  kelvor::Projection projection_;
   kelvor::Draw draw_;
   uint32_t featureWord_ = 0;
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
   bool lit_ = false;
-  kelvor::LinePattern pattern_;
+  kelvor::Texel texel_ = kelvor::Texel::None;
+  kelvor::SampledTexture sampled_;
   std::vector<float> planesOfDraw_;
+
   kelvor::Bands bands_{*this};
-  kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
+  kelvor::Bands::Kept faceDraw_, glyphDraw_, areaDraw_;
   kelvor::Features faceFeatures_;  // of faceDraw_
+  kelvor::SolidFaces solids_;
+  std::vector<uint32_t> faceVertices_;
   kelvor::ClipAreas areas_;
-  kelvor::Bands::Kept areaDraw_;
   std::vector<uint32_t> areaVertices_;  // in order
-  uint32_t lineLook_ = ~0u;             // what lineDraw_ was made of, beside the state
-  kelvor::WideLineBuilder wideLine_{bands_};
-  bool plans_ = false;              // lines, for another back end
-  std::vector<size_t> wideStrip_;   // vertices
-  std::vector<Vec3f> stripPlaces_;  // theirs on the raster
-  std::vector<kelvor::LateLines::Ends> stripEnds_;
-  WideSegment closing_;         // the first segment of a closed outline, kept for its last piece
-  std::optional<Vec3f> begun_;  // the same of an outline that waits: where that segment leads
-  kelvor::LateLines late_;
-  kelvor::LateLines painted_;  // those that waited before, for the edges of glass
-  struct {
-    bool multiplies = false, equalDepth = false;
-  } latePass_;  // in which they came
+
+  kelvor::LinePainter linePainter_{bands_};
+  kelvor::LineLayout lines_{linePainter_};
+  kelvor::GlyphLayout glyphs_;
+  kelvor::WaitingLines waiting_{lines_, linePainter_};
   // Made before, for the next time; and that of a picture that is shown just now.
   std::unique_ptr<PausedLines> pausedBefore_, paused_;
   kelvor::KeptMargin margin_;
-  std::array<kelvor::LineParts, 32> lateParts_;
-  LineDepths lineDepths_, paintedDepths_;
-  std::vector<kelvor::SegmentPart> segmentParts_, nextParts_;  // that show, of a segment and of the next one
-  kelvor::GlyphPlaces glyphPlaces_;
-  std::vector<kelvor::PlacedGlyph> glyphs_;
-  std::vector<kelvor::Mask> masks_;  // of those that show
-  struct BareGlyph {
-    size_t glyph, before;  // without a mask: comes after so many of them
-    kelvor::ClipRect box;
-  };
-  std::vector<BareGlyph> bareGlyphs_;
-  kelvor::Texel texel_ = kelvor::Texel::None;
-  kelvor::SampledTexture sampled_;
-  std::vector<uint32_t> faceVertices_;
-  kelvor::SolidFaces solids_;
-  std::vector<float> discWeights_;
-  kelvor::Disc disc_;  // that they are of
-  const float* discRamp_ = nullptr;
 
   struct {
     Vec3f corners[8];  // of the view volume

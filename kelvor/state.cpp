@@ -1,20 +1,16 @@
 // Setters and passes of the software back end, and its binding to a view and a target.
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <cstddef>
 #include <limits>
-#include <new>
-#include <utility>
 
-#include "base/left_out.h"
 #include "draw/draw_context.h"
+#include "draw/guarded.h"
 #include "draw/paint_mode.h"
 #include "kelvor/raster/coverage.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
-#include "system/log.h"
 
 namespace {
 
@@ -61,7 +57,7 @@ const float* RDKelvor::coverage() const {
   // Each light adds lines in a part of their colour.
   if (target_.alpha && !multiplyPass_ && ramp_ == tables.onDark.data())
     return context_->shadowPass ? tables.onLight.data() : tables.onAnyPage(look_.colour);
-  if (!multiplyPass_ || !hasOtherPaper() || plans_) return ramp_;
+  if (!multiplyPass_ || !hasOtherPaper()) return ramp_;
   return (ramp_ == tables.onDark.data() ? tables.deepOnDark : tables.deepOnLight).data();
 }
 const float* RDKelvor::discCoverage() const {
@@ -82,23 +78,14 @@ std::unique_ptr<RDKelvor> RDKelvor::create() {
 }
 
 void RDKelvor::guarded(FunctionRef<void()> work) {
-  try {
-    work();
-  } catch (const std::bad_alloc&) {
-    set_ = {}, leftSomethingOut = true;
-    static bool warned = false;
-    if (std::exchange(warned, true)) return;
-    try {
-      rd_log("Rendara Warning: no memory to draw with\n");
-    } catch (const std::bad_alloc&) { warned = false; }  // the log needs some too
-  }
+  if (!::guarded(work)) vertices_.load({});
 }
 
 void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles) {
   endShadowFinalPass();
   areas_.forgetMarks();
   counts_.drop();
-  if (!target.word != !target_.word) late_.clear();  // they wait for a picture of the other kind
+  if (!target.word != !target_.word) waiting_.lines.clear();  // they wait for a picture of the other kind
   page_.leave();
   // A pixel is found by a number of 31 bits.
   const bool usable = target.width > 0 && target.height > 0 &&
@@ -117,8 +104,8 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, const kelvor:
 
 void RDKelvor::bindView(RDDrawContext* context) {
   context_ = context;
-  ownMatrix_ = false;
-  set_ = {};
+  seen_.setMatrix(nullptr);
+  vertices_.load({});
   lighting_.setList(nullptr);
 }
 
@@ -135,40 +122,30 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
   bindView(context);
   kelvor::GlyphMasks::ofProcess().beginFrame();
   detail_.reset(), areas_.reset();
-  const float* c = kelvor::readBackground(*context);
-  const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
-  ramp_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : coverageTables().onDark.data();
+  ramp_ = (kelvor::hasLightPaper(*context) ? coverageTables().onLight : coverageTables().onDark).data();
   resetPasses();
 }
 
 void RDKelvor::endFrame() {
-  endLines(), painted_.clear(), hideAreas();
+  endLines(), waiting_.painted.clear(), hideAreas();
   if (page_.hasOwn()) bands_.complete(), page_.copyToTile();
-  context_ = nullptr, set_ = {};
-}
-
-void RDKelvor::setMatrix(const float* m) {
-  ownMatrix_ = m != nullptr;
-  if (m) std::copy_n(m, 16, matrixStore_);
+  context_ = nullptr, vertices_.load({});
 }
 
 void RDKelvor::setViewport(int x, int y, int width, int height) {
-  endLines(), painted_.clear();  // those of another view
-  viewport_ = {x - page_.x(), y - page_.y(), width, height};
-  // The smallest power of two that makes 16384 subpixels or more of the larger side, and no less on a large page.
-  const auto side = uint32_t(std::max({width, height, 0}));
-  subpixelScale_ = side ? std::max(int(std::bit_ceil((16384 + side - 1) / side)), 8) : 1;
+  endLines(), waiting_.painted.clear();  // those of another view
+  seen_.setViewport({x - page_.x(), y - page_.y(), width, height});
 }
 
 void RDKelvor::scissorOn(int left, int top, int right, int bottom) {
   const int x = page_.x(), y = page_.y();
-  scissor_ = {left - x, top - y, right - x, bottom - y};
+  seen_.setScissor({left - x, top - y, right - x, bottom - y});
 }
 
 void RDKelvor::beginShadows() {
   counts_.open();
   lighting_.setOptions(true, nullptr);
-  lightsAdded_ = 0, hasRests_ = showsThrough_ = false;
+  light_.begin();
 }
 void RDKelvor::beginDepthOnlyPass() {
   PassState::beginDepthOnlyPass();

@@ -70,6 +70,10 @@ float readTolerance(const RDDrawContext& context) {
 
 KelvorElement elementOf(const RDDrawContext& context) { return {context.element, context.placement.stamp}; }
 
-const float* readBackground(const RDDrawContext& context) { return context.renderState->background; }
+bool hasLightPaper(const RDDrawContext& context) {
+  const float* const c = context.renderState->background;
+  const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
+  return luminance >= double(0.88f);
+}
 
 }  // namespace kelvor

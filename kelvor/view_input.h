@@ -72,7 +72,7 @@ Vec3f readMiddle(const RDDrawContext& context);
 // Squared length below which edges of the element decide nothing.
 float readTolerance(const RDDrawContext& context);
 KelvorElement elementOf(const RDDrawContext& context);
-// Red, green and blue.
-const float* readBackground(const RDDrawContext& context);
+// Whether dark lines would look too heavy on the background.
+bool hasLightPaper(const RDDrawContext& context);
 
 }  // namespace kelvor

@@ -17,6 +17,11 @@ struct SegmentPart {
   bool joinsStart = true, joinsEnd = true;
 };
 
+// Where a segment lies in space.
+struct SegmentEnds {
+  Vec3f from, to;
+};
+
 class WidePieces {
  public:
   struct Pieces {

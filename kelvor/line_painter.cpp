@@ -1,4 +1,4 @@
-#include "kelvor/wide_line.h"
+#include "kelvor/line_painter.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +11,6 @@
 namespace kelvor {
 namespace {
 
-Vec3f placeOf(const Corner& c) { return {c.x, c.y, c.z}; }
 // The rows and columns from the first corner to the last one.
 ClipRect reach(std::span<const PieceCorner> corners, const ClipRect& clip) {
   Vec3f low = corners[0].place, high = low;
@@ -26,9 +25,18 @@ ClipRect reach(std::span<const PieceCorner> corners, const ClipRect& clip) {
 
 }  // namespace
 
-void WideLineBuilder::begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask,
-                            float patternScale) {
-  const Style style{features, mask, textured, patternScale};
+void LinePainter::beginThin(Draw& draw, uint32_t features, bool coloured) {
+  const uint32_t look = features << 1 | uint32_t(coloured);
+  if (look == thinLook_ && thin_->state == draw.state) return;
+  thinLook_ = look;
+  const auto with = [=](bool soft) { return lineFeatures(features, coloured, soft); };
+  draw.step = lineStep(with(false)), draw.pairs = linePairs(with(true));
+  draw.strip = lineStrip(with(draw.state.smoothed), draw.state.target);
+  thin_.set(draw);
+}
+
+void LinePainter::beginWide(const KelvorDrawState& state, const Features& features, bool textured, uint32_t pattern) {
+  const Style style{features, pattern, textured};
   if (state == state_ && style == style_) return;
   const bool alike = features == style_.features && state.target == state_.target;
   state_ = state, style_ = style;
@@ -37,21 +45,46 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
   soft.state = state;
   if (!alike) soft.setFills(features);
   if (state.smoothed) soft.state.lineWidth += 1;  // half of each fading side lies beside the line
-  pieces_.setStyle(soft.state.lineWidth * 0.5f, patternScale, state.useScaledPattern);
-  if (mask) {
+  if (pattern) {
     if (state.ramp != ramp_) {
       ramp_ = state.ramp;
       setPatternSteps(nullptr, hardSteps_), setPatternSteps(ramp_, softSteps_);
       bands_.forgetDraws();
     }
-    soft.state.pattern = substituteVariant(mask);
+    soft.state.pattern = substituteVariant(pattern);
     soft.state.patternSteps = state.smoothed ? softSteps_ : hardSteps_;
   }
   hasHard_ = false;
 }
 
+void LinePainter::beginPoints(Draw& draw, uint32_t features, bool coloured, Disc disc) {
+  const bool single = disc.size == 1;
+  const Features own = lineFeatures(features, coloured, !single);
+  if (!single) {
+    // A disc that is not kept has weights for one row at a time.
+    if (disc.size > Disc::kept) bands_.paintAtOnce();
+    const size_t room = disc.room(draw.state.clip);
+    if (discWeights_.size() < room) discWeights_.resize(room), disc_ = {};
+    disc.weights = discWeights_.data();
+    if (!(disc == disc_) || discRamp_ != draw.state.ramp) {
+      disc_ = disc, discRamp_ = draw.state.ramp;
+      bands_.forgetDraws();
+      for (int row = 0; disc.size <= Disc::kept && row < disc.size; ++row)
+        discRow(disc.size, row, 0, disc.size, disc.hard, draw.state.ramp, disc.weights + row * disc.size);
+    }
+    if (disc.size > Disc::kept && !coloured) {
+      Features whole = own;
+      whole.soft = false;
+      disc.middle = faceFill(Road::Screen, whole, draw.state.target, Lanes::Most);
+    }
+  }
+  draw.disc = disc;
+  draw.point = (single ? pixelPoints : discPoints)[number(own)];
+  points_.set(draw);
+}
+
 // Few draws have level segments.
-Bands::Kept& WideLineBuilder::hard() {
+Bands::Kept& LinePainter::hard() {
   if (std::exchange(hasHard_, true)) return hard_;
   Draw& draw = hard_.change() = *soft_;
   draw.state.smoothed = false, draw.state.lineWidth = state_.lineWidth;
@@ -59,59 +92,41 @@ Bands::Kept& WideLineBuilder::hard() {
   return hard_;
 }
 
-void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner& next) {
-  pieces_.resetClosed(placeOf(a), placeOf(b), placeOf(next));
+bool LinePainter::wideStrip(std::span<const Vec3f> places, bool closed, bool isLevel) {
+  return !shaped_ && bands_.strip(isLevel ? hard() : soft_, places, closed);
 }
 
-void WideLineBuilder::reset(bool strip) { strip_ = strip, pieces_.reset(strip); }
-
-bool WideLineBuilder::addStrip(std::span<const Vec3f> places, bool closed) {
-  const bool scaled = style_.mask && (style_.patternScale > 1 || soft_->state.useScaledPattern);
-  if (shaped_ || scaled || !std::ranges::all_of(places, [](const Vec3f& p) { return isFinite(p); })) return false;
-  return bands_.strip(!strip_ && WidePieces::isLevel(places[0], places[1]) ? hard() : soft_, places, closed);
-}
-
-void WideLineBuilder::addAlone(const Corner& from, const Corner& to) {
-  restartPattern();
-  if (const Vec3f ends[] = {placeOf(from), placeOf(to)}; !addStrip(ends, false)) addSegment(from, to, nullptr);
-}
-
-void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next,
-                                 std::span<const SegmentPart> parts, std::span<const SegmentPart> nextParts) {
-  const Vec3f a = placeOf(from), b = placeOf(to), after = next ? placeOf(*next) : b;
-  const bool level = !strip_ && WidePieces::isLevel(a, b);
-  Bands::Kept& draw = level ? hard() : soft_;
-  WidePieces::Pieces pieces;
-  pieces_.add(a, b, next ? &after : nullptr, draw->state.lineWidth * 0.5f, pieces);
-  const bool own = coloured_;
+void LinePainter::wide(const WideSegment& s) {
+  const Corner &from = s.from, &to = s.to;
+  Bands::Kept& draw = s.isLevel ? hard() : soft_;
   const ClipRect& clip = draw->state.clip;
-  if (bands_.hand(draw, pieces, a, b, after, own ? from.diffuse : nullptr, own ? to.diffuse : nullptr)) return;
-  for (const SegmentPart& part : parts) {
-    if (part.joinsStart && part.joinsEnd) {
-      paint(draw, pieces.quad, {&from, &from, &to, &to}, clip);
-      continue;
-    }
-    paintPart(draw, part, pieces.quad, from, to);
+  for (const SegmentPart& part : s.parts) {
+    if (part.joinsStart && part.joinsEnd)
+      paint(draw, s.pieces.quad, {&from, &from, &to, &to}, clip);
+    else
+      paintPart(draw, part, s);
   }
-  if (!pieces.joins) return;
+  if (!s.pieces.joins) return;
   // The joint reaches far into both segments when they meet at a sharp angle. Its tip belongs half to each of them.
-  for (size_t i = 0; i < pieces.joint.size(); ++i) {
-    const auto& triangle = pieces.joint[i];
+  for (size_t i = 0; i < s.pieces.joint.size(); ++i) {
+    const auto& triangle = s.pieces.joint[i];
     const bool here = i < 2;
-    for (SegmentPart part : here ? parts : nextParts) {
+    for (SegmentPart part : here ? s.parts : s.nextParts) {
       here ? part.joinsEnd |= part.to == 1 : part.joinsStart |= part.from == 0;
       if (part.joinsStart && part.joinsEnd)
         paint(draw, triangle, {&to, &to, &to, &to}, clip);
       else
-        paint(draw, WidePieces::cut(part, triangle, here ? a : b, here ? b : after), to, to, clip);
+        paint(draw, WidePieces::cut(part, triangle, placeOf(here ? from : to), here ? placeOf(to) : s.next), to, to,
+              clip);
     }
   }
 }
 
 // A few pixels from its ends a part is painted as the whole segment would be: no rounding tells there where it ends,
 // which may lie beyond the part of a picture that is painted.
-void WideLineBuilder::paintPart(Bands::Kept& draw, const SegmentPart& part, std::span<const PieceCorner> quad,
-                                const Corner& from, const Corner& to) {
+void LinePainter::paintPart(Bands::Kept& draw, const SegmentPart& part, const WideSegment& segment) {
+  const Corner &from = segment.from, &to = segment.to;
+  const std::span<const PieceCorner> quad = segment.pieces.quad;
   const Vec3f a = placeOf(from), b = placeOf(to), way = b - a;
   const ClipRect& clip = draw->state.clip;
   const bool flat = std::abs(way.x) >= std::abs(way.y);
@@ -137,8 +152,8 @@ void WideLineBuilder::paintPart(Bands::Kept& draw, const SegmentPart& part, std:
 }
 
 // A polygon of up to six corners.
-void WideLineBuilder::paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to,
-                            const ClipRect& area) {
+void LinePainter::paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to,
+                        const ClipRect& area) {
   Corner colours[std::size(cut.share)];
   for (size_t i = 0; coloured_ && i < cut.count; ++i)
     colours[i] = between(from, to, std::clamp(cut.share[i], 0.0f, 1.0f));
@@ -150,8 +165,8 @@ void WideLineBuilder::paint(Bands::Kept& draw, const WidePieces::Cut& cut, const
 }
 
 // Each corner has a colour of its own.
-void WideLineBuilder::paint(Bands::Kept& draw, std::span<const PieceCorner> corners,
-                            const std::array<const Corner*, 4>& colours, const ClipRect& area) {
+void LinePainter::paint(Bands::Kept& draw, std::span<const PieceCorner> corners,
+                        const std::array<const Corner*, 4>& colours, const ClipRect& area) {
   const KelvorDrawState& state = draw->state;
   const int n = int(corners.size());
   const ClipRect reached = reach(corners, area);
