@@ -14,7 +14,7 @@ void RDKelvor::prepareLines(bool coloured) {
   // Solid ones in one colour are painted many pieces at once as well, as lines that cover all.
   constexpr uint32_t asked = Ask::Words | Ask::Blend | Ask::DepthWrite;
   const uint32_t pattern = lines_.style().pattern;
-  const bool plain = texel_ == kelvor::Texel::None && !coloured && !lit_ && !multiplyPass_ && !equalDepthPass_ &&
+  const bool plain = texel_ == kelvor::Texel::None && !coloured && !multiplyPass_ && !equalDepthPass_ &&
                      (featureWord_ & asked) == (Ask::Words | Ask::DepthWrite);
   const bool patterned = pattern || draw_.state.smoothed || plain;
   const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? Ask::PatternCutout : 0);
