@@ -25,7 +25,7 @@ namespace {
 RDInternalContext* context = nullptr;  // never destroyed: at the exit the driver may go first
 
 // The adapter that a monitor belongs to; the number of adapters when there is none.
-size_t adapterOf(HMONITOR shown) {
+size_t adapterOf(MonitorHandle shown) {
   const std::vector<Machine::Adapter>& adapters = machine().adapters;
   const auto shows = [=](const Machine::Adapter& adapter) {
     return shown && std::ranges::find(adapter.monitors, shown, &Machine::Monitor::handle) != adapter.monitors.end();
@@ -34,7 +34,7 @@ size_t adapterOf(HMONITOR shown) {
 }
 
 // Which adapters could paint, up to the one that shows the main window.
-void logAdapters(HMONITOR shown, size_t showing) {
+void logAdapters(MonitorHandle shown, size_t showing) {
   const std::vector<Machine::Adapter>& all = machine().adapters;
   const auto isStrong = [](const Machine::Adapter& adapter) { return adapter.gpu && adapter.gpu->level >= 11; };
   int32_t strong = 0;
@@ -108,7 +108,7 @@ void RDInternalContext::recoverDevice() {
 
 void RDInternalContext::logDevice() const {
   const bool both = device_->kind == 11;
-  rd_log("\nDirect3D%d Context for hwnd %x on adapter %zu:\n", device_->kind, window, adapter_);
+  rd_log("\nDirect3D%d Context for hwnd %x on adapter %zu:\n", device_->kind, unsigned(uintptr_t(window)), adapter_);
   if (both) {
     rd_log("  HAL/hardware Device (generation %d)\n", generation_);
     rd_log("  Feature Level %.1f\n", 11.0);
@@ -187,7 +187,7 @@ void createGraphicsContext(HWND window) {
       rd_log("  Depth Format = 32-bit float\n");
     }
   }
-  const HMONITOR shown = MonitorFromWindow(window);
+  const MonitorHandle shown = monitorOfWindow(window);
   const size_t showing = adapterOf(shown), count = machine().adapters.size();
   if (settings().glstats && !startUp().softwareOnly) logAdapters(shown, showing);
   const size_t adapter = showing < count ? showing : 0;

@@ -80,6 +80,4 @@ RD_HOST void rd_log(const char* format, ...) {
   ::rd_log("%s", message);
 }
 
-RD_HOST __attribute__((symver("initialize@RENDARA_0"))) int32_t initializeOldHost() { return 0; }
-
 }  // namespace host

@@ -11,8 +11,9 @@
 #include "base/restore.h"
 #include "displaylist/builder.h"
 #include "platform/floats.h"
+#include "rendara/base.h"
 
-#define RD_HOST extern "C" __attribute__((visibility("default")))
+#define RD_HOST extern "C" RD_VISIBLE
 
 // Logs what ended a call early: memory, or what else the system gives, ran out, or a callback of the host threw
 // something. Takes out what the call left unfinished, and returns the answer of one that gives a status or a number.

@@ -145,7 +145,7 @@ bool copyToContext(HDC to, RDSoftwareSurface& surface, const Rect& area, RDKelvo
     tiles.show(all);
   };
   const CopyParts copyParts = copyNew;
-  return BitBlt(to, area.x, area.y, area.w, area.h, surface.memoryDC.dc(), area.x, area.y, &copyParts);
+  return copyToDC(to, area.x, area.y, area.w, area.h, surface.memoryDC.dc(), area.x, area.y, &copyParts);
 }
 
 int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area) {
@@ -153,7 +153,7 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
   if (!surface) return 12;
   if (window.shareAlpha && !(frame.state & RDFrameBuffers::ColorCurrent)) currentPixels(state, frame);
   if (window.shareAlpha < 0 && window.window) {
-    UpdateLayeredWindow(window.window, surface->width, surface->height, surface->dc());
+    showLayered(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
   if (!surface->fetch(area)) return 12;

@@ -1,9 +1,5 @@
 #include "frame/tdr_report.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
@@ -12,6 +8,8 @@
 #include <string>
 
 #include "frame/window_context.h"
+#include "platform/environment.h"
+#include "platform/file.h"
 #include "platform/floats.h"
 #include "platform/os.h"
 #include "system/log.h"
@@ -72,49 +70,34 @@ std::string modelText(const char* name, void* model) {
 class TdrLog {
  public:
   TdrLog() {
-    if (const char* const name = std::getenv("RD_TDRFILE"); name && open(name, O_CREAT, 0666)) return;
+    using Use = TextFile::Use;
+    if (const auto name = environmentVariable("RD_TDRFILE"); name && open(*name, Use::Add)) return;
     char16_t folder[longest] = {};
     CopyVariable* const copy = findHostFunction<CopyVariable>(host, "cvlSystem_copyCfgVar");
-    if (copy && callHost(copy, folder, longest, u"_CRVL_OUT") == 0 && open(utf8(folder) + fileName, O_CREAT, 0666))
-      return;
-    // Everybody may write into the folder for temporary files: nobody may make this one lead elsewhere, or read it.
-    const char* const temporary = std::getenv("TMPDIR");
-    if (!open(std::string(temporary ? temporary : "/tmp") + "/" + fileName, O_CREAT | O_NOFOLLOW, 0600)) return;
-    struct stat is {};
-    const bool own = fstat(file_, &is) == 0 && S_ISREG(is.st_mode) && is.st_uid == geteuid() && is.st_nlink == 1;
-    if (!own || fchmod(file_, 0600) != 0) close();
+    if (copy && callHost(copy, folder, longest, u"_CRVL_OUT") == 0 && open(utf8(folder) + fileName, Use::Add)) return;
+    open(temporaryFolder() + "/" + fileName, Use::AddOwn);
   }
-  ~TdrLog() { close(); }
-  TdrLog(const TdrLog&) = delete;
-  TdrLog& operator=(const TdrLog&) = delete;
 
-  explicit operator bool() const { return file_ >= 0; }
+  explicit operator bool() const { return bool(file_); }
   const char* path() const { return path_.c_str(); }
 
-  __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
+  RD_PRINTF(2, 3) void add(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    vdprintf(file_, format, arguments);
+    file_.write(formatText(format, arguments));
     va_end(arguments);
   }
 
  private:
   static constexpr const char* fileName = "CorvaleTDR.log";
 
-  bool open(std::string path, int flags, mode_t mode) {
-    if (path.size() >= longest) return false;
-    file_ = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | flags, mode);
+  bool open(std::string path, TextFile::Use use) {
+    if (path.size() >= longest || !file_.open(path, use)) return false;
     path_ = std::move(path);
-    return file_ >= 0;
-  }
-  void close() {
-    if (file_ < 0) return;
-    fsync(file_);
-    ::close(file_);
-    file_ = -1;
+    return true;
   }
 
-  int file_ = -1;
+  TextFile file_;
   std::string path_;
 };
 

@@ -14,11 +14,13 @@
 #include <utility>
 #include <vector>
 
+#include "base/wait.h"
 #include "kelvor/crew.h"
 #include "kelvor/face_work.h"
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
 #include "platform/cache.h"
+#include "platform/os.h"
 
 namespace kelvor {
 
@@ -106,13 +108,23 @@ struct Workplace {
   std::optional<ItemPainter> painter;
 };
 
+// Large blocks that come and go with each picture.
+struct GivesBack {
+  size_t size = 0;
+
+  static std::unique_ptr<std::byte, GivesBack> take(size_t size) {
+    return {static_cast<std::byte*>(largePages()->allocate(size)), GivesBack{size}};
+  }
+  void operator()(std::byte* memory) const { largePages()->deallocate(memory, size); }
+};
+
 // Items with their draws, and copies of what these point to.
 struct DrawnItems {
   static constexpr size_t mostItems = 1 << 16, mostDraws = 4096;
   static constexpr size_t extraBytes = 512 << 10;  // patterns, discs and textures
 
   const size_t size;  // of the items, in bytes
-  std::unique_ptr<std::byte[]> memory{new std::byte[ItemList::sizeFor(size, mostItems) + extraBytes]};
+  const std::unique_ptr<std::byte, GivesBack> memory{GivesBack::take(ItemList::sizeFor(size, mostItems) + extraBytes)};
   ItemList items;
   std::byte* const extras = memory.get() + ItemList::sizeFor(size, mostItems);
   size_t extrasUsed = 0;
@@ -224,10 +236,10 @@ struct Batch final : DrawnItems, Crew::Job {
     const int before = int(prepared.size());
     if (task < before) {
       prepare(prepared[size_t(task)]);
-      if (--unprepared == 0) unprepared.notify_all();
+      if (--unprepared == 0) wakeAll(unprepared);
       return;
     }
-    for (int left; (left = unprepared) > 0;) unprepared.wait(left);
+    for (int left; (left = unprepared) > 0;) waitWhile(unprepared, left);
     paint(task - before);
   }
   void makeRoom();  // for the faces of small draws

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/signals_blocked.h"
+#include "base/wait.h"
 #include "platform/os.h"
 
 namespace kelvor {
@@ -25,7 +26,7 @@ struct Crew::Threads {
   const pid_t process = getpid();  // a forked child has none of them
   std::vector<std::thread> all;
   std::atomic<int> next = 0;
-  std::atomic<uint32_t> round = 0;   // rises with each job
+  std::atomic<int> round = 0;        // rises with each job
   std::atomic<int> inside = closed;  // the threads that came to help; while it is closed, they go again
   Job* job = nullptr;                // changes while it is closed and nobody is inside
 
@@ -43,11 +44,11 @@ struct Crew::Threads {
   }
   void help(int number) {
     threadNumber = number;
-    for (uint32_t seen = 0;;) {
-      round.wait(seen);
+    for (int seen = 0;;) {
+      waitWhile(round, seen);
       seen = round;
       if (!(++inside & closed)) takeTasks();
-      if (--inside == closed) inside.notify_all();
+      if (--inside == closed) wakeAll(inside);
     }
   }
 };
@@ -72,7 +73,7 @@ void Crew::start(Job& job) {
   t.next = 0, t.job = &job;
   t.inside -= Threads::closed;
   ++t.round;
-  t.round.notify_all();
+  wakeAll(t.round);
 }
 
 void Crew::finish() {
@@ -81,7 +82,7 @@ void Crew::finish() {
   if (t.process != getpid()) return;  // what its parent had begun is lost to a forked child
   t.takeTasks();
   t.inside += Threads::closed;
-  for (int now; (now = t.inside) != Threads::closed;) t.inside.wait(now);
+  for (int now; (now = t.inside) != Threads::closed;) waitWhile(t.inside, now);
 }
 
 }  // namespace kelvor

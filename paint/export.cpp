@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <vector>
 
 #include "base/restore.h"
@@ -20,6 +19,7 @@
 #include "paint/paint.h"
 #include "paint/pdf_plot.h"
 #include "paint/walk.h"
+#include "platform/environment.h"
 #include "system/log.h"
 #include "view/kept.h"
 #include "view/modes.h"
@@ -180,12 +180,6 @@ int32_t exportPaint(RDView& view) {
 }
 
 int32_t writeTestPdf(RDView& view) {
-  std::error_code error;
-  const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
-  if (error) {  // the path is empty then, which would be the current folder
-    rd_log("Rendara Error: no temporary folder for rdTest.pdf: %s\n", error.message().c_str());
-    return 2;
-  }
   RDRenderState& state = view.renderState;
   RDWindowContext* const window = view.windowContext.get();
   const bool ownPage = window && !window->isPlot;
@@ -201,9 +195,9 @@ int32_t writeTestPdf(RDView& view) {
   int32_t status;
   {
     const Restore exports(state.exports, pdfPlotCallbacks());
-    pdfPlotBegin((folder / "rdTest.pdf").string(), float(state.viewport.w), float(state.viewport.h),
-                 packedColour(state.background), &view);
-    status = exportPaint(view);
+    status = pdfPlotBegin(temporaryFolder() + "/rdTest.pdf", float(state.viewport.w), float(state.viewport.h),
+                          packedColour(state.background), &view);
+    if (!status) status = exportPaint(view);
     pdfPlotEnd();
   }
   if (ownPage) {

@@ -11,6 +11,7 @@
 
 #include "base/lasting.h"
 #include "draw/render_state.h"
+#include "platform/file.h"
 #include "rendara/view.h"
 #include "system/log.h"
 
@@ -29,7 +30,7 @@ struct Writer {
 Lasting<std::unique_ptr<Writer>> lastingWriter;
 std::unique_ptr<Writer>& writer = lastingWriter.value;
 
-[[gnu::format(printf, 1, 2)]] void put(const char* format, ...) {
+RD_PRINTF(1, 2) void put(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   std::vfprintf(writer->file.get(), format, arguments);
@@ -37,7 +38,7 @@ std::unique_ptr<Writer>& writer = lastingWriter.value;
 }
 
 // A line of the page description: indented by four spaces.
-[[gnu::format(printf, 1, 2)]] void line(const char* format, ...) {
+RD_PRINTF(1, 2) void line(const char* format, ...) {
   std::fputs("    ", writer->file.get());
   va_list arguments;
   va_start(arguments, format);
@@ -170,7 +171,7 @@ void putRaster(const double* corner0, const double* corner1, int32_t x, int32_t 
 
 int32_t pdfPlotBegin(const std::string& path, float width, float height, uint32_t background, RDView* view) {
   if (writer) return 1;
-  std::unique_ptr<std::FILE, Closer> file(std::fopen(path.c_str(), "wt"));
+  std::unique_ptr<std::FILE, Closer> file(createFile(path));
   if (!file) {
     rd_log("Rendara Error: cannot open %s: %s\n", path.c_str(), std::strerror(errno));
     return 2;

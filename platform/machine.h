@@ -19,7 +19,7 @@ struct Machine {
     std::string description;  // may be empty
     Rect area;                // on the desktop
     bool attached = true;
-    HMONITOR handle = 0;  // given by setMachine
+    MonitorHandle handle = 0;  // of the system, or given by setMachine
   };
   struct Adapter {
     std::string description;

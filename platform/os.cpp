@@ -1,23 +1,16 @@
-// Clocks, events, the host's functions, cores and raw memory, on Linux.
+// Clocks, events and the host's functions.
 
 #include "platform/os.h"
 
-#include <sched.h>
-#include <sys/mman.h>
-#include <unistd.h>
-
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <cstdlib>
 #include <map>
 #include <mutex>
 #include <new>
 #include <string>
-#include <thread>
 
-#include "base/lasting.h"
+#include "platform/modules.h"
 
 namespace {
 
@@ -85,75 +78,14 @@ void provideHostFunction(const char* module, const char* name, HostFunction func
 
 bool hostModule(const char* module) {
   const std::lock_guard hold(hostFunctions().lock);
-  return hostFunctions().modules.contains(module);
+  return hostFunctions().modules.contains(module) || isModuleLoaded(module);
 }
 
 HostFunction findHostFunction(const char* module, const char* name) {
   const std::lock_guard hold(hostFunctions().lock);
   const auto& modules = hostFunctions().modules;
   const auto found = modules.find(module);
-  if (found == modules.end()) return nullptr;
+  if (found == modules.end()) return functionOfModule(module, name);
   const auto function = found->second.find(name);
   return function == found->second.end() ? nullptr : function->second;
-}
-
-unsigned usableCores() {
-  cpu_set_t cores;
-  if (sched_getaffinity(0, sizeof cores, &cores) == 0) return unsigned(std::max(CPU_COUNT(&cores), 1));
-  return std::max(std::thread::hardware_concurrency(), 1u);  // more than the set can name
-}
-
-size_t installedMemory() {
-  static const size_t bytes = size_t(sysconf(_SC_PHYS_PAGES)) * size_t(sysconf(_SC_PAGESIZE));
-  return bytes;
-}
-
-constexpr size_t largePage = size_t(2) << 20, littleMemory = size_t(256) << 20;
-
-void* zeroedMemory(size_t count, size_t size, size_t row) {
-  void* const memory = count <= installedMemory() / size ? std::calloc(count, size) : nullptr;
-  const auto large = [](uintptr_t at) { return at / largePage * largePage; };
-  const uintptr_t first = large(uintptr_t(memory) + largePage - 1), end = large(uintptr_t(memory) + count * size);
-  if (memory && first < end && (row * size < largePage / 8 || count * size <= littleMemory))
-    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // a wish
-  return memory;
-}
-
-namespace {
-
-class LargePages : public std::pmr::memory_resource {
-  static constexpr size_t page = largePage;
-
-  void* do_allocate(size_t bytes, size_t alignment) override {
-    if (bytes < page) return ::operator new(bytes, std::align_val_t(alignment));
-    void* const memory = ::operator new(bytes, std::align_val_t(page));
-    madvise(memory, bytes, MADV_HUGEPAGE);  // likewise
-    return memory;
-  }
-  void do_deallocate(void* memory, size_t bytes, size_t alignment) override {
-    ::operator delete(memory, std::align_val_t(bytes < page ? alignment : page));
-  }
-  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
-};
-
-}  // namespace
-
-std::pmr::memory_resource* largePages() {
-  static Lasting<LargePages> resource;
-  return &resource.value;
-}
-
-void* lowMemory(size_t bytes) {
-  const auto map = [=](void* at, int how) {
-    void* const memory = mmap(at, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | how, -1, 0);
-    return memory == MAP_FAILED ? nullptr : memory;
-  };
-#ifdef MAP_32BIT
-  return map(nullptr, MAP_32BIT);
-#else  // tries one place after the other
-  constexpr uintptr_t first = 1 << 28, step = 1 << 24, end = uintptr_t(1) << 31;
-  for (uintptr_t at = first; at + bytes < end; at += step)
-    if (void* const memory = map(reinterpret_cast<void*>(at), MAP_FIXED_NOREPLACE)) return memory;
-  return nullptr;
-#endif
 }

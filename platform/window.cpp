@@ -11,6 +11,7 @@
 
 #include "platform/machine.h"
 #include "platform/os.h"
+#include "platform/screen.h"
 #include "platform/zeroed_array.h"
 
 namespace {
@@ -28,25 +29,33 @@ struct Output {
   ZeroedArray<uint8_t> pixels;
 };
 
+HDC dcOf(HWND window) { return HDC(uintptr_t(window) + 1); }
+// Whether a window or a device context is the system's. Others must not reach it: it ignores the upper half of a
+// handle.
+template <class Handle>
+bool isSystems(Handle handle) {
+  return (uintptr_t(handle) & ~uintptr_t(UINT32_MAX)) != screen::ours;
+}
+
 // Windows have odd numbers; the device context of a window is the number after it.
 struct Desktop {
   std::mutex lock;
   std::unordered_map<HDC, Output> outputs;
-  uint32_t next = 1;
+  uintptr_t next = screen::ours + 1;
 
   Output* output(HDC dc) {
     const auto found = outputs.find(dc);
     return found == outputs.end() ? nullptr : &found->second;
   }
   Output* ofWindow(HWND window) {
-    Output* const found = output(window + 1);
+    Output* const found = output(dcOf(window));
     return found && found->window && found->window == window ? found : nullptr;
   }
   // 0 when the numbers are used up.
   HDC add(Output output, bool window) {
-    if (next > UINT32_MAX - 2) return 0;
-    if (window) output.window = next;
-    const HDC dc = next + 1;
+    if (next > screen::ours + UINT32_MAX - 2) return 0;
+    if (window) output.window = HWND(next);
+    const HDC dc = dcOf(HWND(next));
     outputs.emplace(dc, std::move(output));
     next += 2;
     return dc;
@@ -148,17 +157,30 @@ int64_t overlap(const Rect& a, const Rect& b) {
 
 Rect placeOf(const Output& output) { return {output.x, output.y, output.picture.width, output.picture.height}; }
 
+// No lock is held meanwhile, for the system may call the host. Others draw there too, so all is copied each time.
+bool copyToScreen(HDC to, int64_t x, int64_t y, int64_t width, int64_t height, HDC from, int64_t fromX, int64_t fromY,
+                  const CopyParts* copyParts) {
+  const std::optional<DCPicture> picture = pictureOf(from);
+  constexpr DCPicture endless{INT32_MAX, INT32_MAX, 32, 0, true, nullptr};
+  if (!picture || !clipCopy(endless, x, y, width, height, *picture, fromX, fromY)) return false;
+  const Rect area{int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
+  constexpr uint64_t unknown = 0;
+  if (copyParts) (*copyParts)(area, unknown, [](const Rect&) {});
+  return screen::show(to, area, *picture, int32_t(fromX), int32_t(fromY));
+}
+
 }  // namespace
 
 HDC windowDC(HWND window) {
   const std::lock_guard hold(desktop().lock);
-  return desktop().ofWindow(window) ? window + 1 : 0;
+  return desktop().ofWindow(window) ? dcOf(window) : HDC();
 }
 
-HWND WindowFromDC(HDC dc) {
+HWND windowOfDC(HDC dc) {
+  if (isSystems(dc)) return screen::windowOf(dc);
   const std::lock_guard hold(desktop().lock);
   const Output* const output = desktop().output(dc);
-  return output ? output->window : 0;
+  return output ? output->window : HWND();
 }
 
 MemoryDC::MemoryDC(int32_t width, int32_t height, int32_t bits, bool topDown) {
@@ -175,7 +197,7 @@ MemoryDC::~MemoryDC() {
 }
 
 MemoryDC::MemoryDC(MemoryDC&& other) noexcept
-    : dc_(std::exchange(other.dc_, 0)), picture_(std::exchange(other.picture_, {})) {}
+    : dc_(std::exchange(other.dc_, HDC())), picture_(std::exchange(other.picture_, {})) {}
 
 MemoryDC& MemoryDC::operator=(MemoryDC&& other) noexcept {
   std::swap(dc_, other.dc_);
@@ -190,8 +212,9 @@ std::optional<DCPicture> pictureOf(HDC dc) {
   return output->picture;
 }
 
-bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
-            const CopyParts* copyParts) {
+bool copyToDC(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
+              const CopyParts* copyParts) {
+  if (isSystems(to)) return copyToScreen(to, x, y, width, height, from, fromX, fromY, copyParts);
   const std::lock_guard hold(desktop().lock);
   Output* const target = desktop().output(to);
   const Output* const source = desktop().output(from);
@@ -201,7 +224,11 @@ bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC fro
   return true;
 }
 
-bool UpdateLayeredWindow(HWND window, int32_t width, int32_t height, HDC from) {
+bool showLayered(HWND window, int32_t width, int32_t height, HDC from) {
+  if (isSystems(window)) {
+    const std::optional<DCPicture> picture = pictureOf(from);
+    return picture && width > 0 && height > 0 && screen::showLayered(window, width, height, *picture);
+  }
   const std::lock_guard hold(desktop().lock);
   Output* const target = desktop().ofWindow(window);
   const Output* const source = desktop().output(from);
@@ -219,11 +246,12 @@ Shown lastShown(HWND window) {
   return output ? output->shown : Shown{};
 }
 
-HMONITOR MonitorFromWindow(HWND window) {
+MonitorHandle monitorOfWindow(HWND window) {
+  if (isSystems(window)) return screen::monitorOf(window);
   const std::lock_guard hold(desktop().lock);
   const Output* const output = desktop().ofWindow(window);
   if (!output || output->state == State::Minimised) return 0;
-  HMONITOR best = 0;
+  MonitorHandle best = 0;
   int64_t most = 0;
   for (const Machine::Adapter& adapter : machine().adapters) {
     for (const Machine::Monitor& monitor : adapter.monitors) {
@@ -234,11 +262,11 @@ HMONITOR MonitorFromWindow(HWND window) {
   return best;
 }
 
-std::optional<Rect> GetWindowInfo(HWND window) {
+std::optional<Rect> placeOfWindow(HWND window) {
+  if (isSystems(window)) return screen::placeOf(window);
   const std::lock_guard hold(desktop().lock);
   const Output* const output = desktop().ofWindow(window);
-  if (!output) return std::nullopt;
-  return placeOf(*output);
+  return output ? std::optional(placeOf(*output)) : std::nullopt;
 }
 
 HWND rdw_create(int x, int y, int width, int height) {
@@ -247,12 +275,12 @@ HWND rdw_create(int x, int y, int width, int height) {
   if (!givePixels(output, width, height, 32, true)) return 0;
   const std::lock_guard hold(desktop().lock);
   const HDC dc = desktop().add(std::move(output), true);
-  return dc ? dc - 1 : 0;
+  return dc ? HWND(uintptr_t(dc) - 1) : HWND();
 }
 
 void rdw_destroy(HWND window) {
   const std::lock_guard hold(desktop().lock);
-  if (desktop().ofWindow(window)) desktop().outputs.erase(window + 1);
+  if (desktop().ofWindow(window)) desktop().outputs.erase(dcOf(window));
 }
 
 void rdw_place(HWND window, int x, int y, int width, int height) {

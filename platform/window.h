@@ -9,11 +9,11 @@
 #include "base/vec.h"
 #include "rendara/window.h"
 
-using HMONITOR = uint32_t;
+using MonitorHandle = uint32_t;
 
 HDC windowDC(HWND window);
 // 0 for a memory device context.
-HWND WindowFromDC(HDC dc);
+HWND windowOfDC(HDC dc);
 
 struct DCPicture {
   int32_t width = 0, height = 0;
@@ -51,10 +51,10 @@ std::optional<DCPicture> pictureOf(HDC dc);
 // `copyParts` may leave out what the target holds already, and share the work: it is given the area in the target,
 // calls copy(part) on any threads, and learns how often the target's pixels have changed, this time included.
 using CopyParts = FunctionRef<void(const Rect& area, uint64_t changes, FunctionRef<void(const Rect&)> copy)>;
-bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
-            const CopyParts* copyParts = nullptr);
+bool copyToDC(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
+              const CopyParts* copyParts = nullptr);
 // The window takes this size and these pixels, whose alpha counts on the desktop.
-bool UpdateLayeredWindow(HWND window, int32_t width, int32_t height, HDC from);
+bool showLayered(HWND window, int32_t width, int32_t height, HDC from);
 
 // What a window was shown last.
 struct Shown {
@@ -65,6 +65,6 @@ struct Shown {
 Shown lastShown(HWND window);
 
 // The monitor that shows most of the window; 0 for none, a minimised window, or one beside all monitors.
-HMONITOR MonitorFromWindow(HWND window);
+MonitorHandle monitorOfWindow(HWND window);
 // Place on the desktop; none for a window that does not exist.
-std::optional<Rect> GetWindowInfo(HWND window);
+std::optional<Rect> placeOfWindow(HWND window);

@@ -2,7 +2,6 @@
 
 #include "system/log.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +16,8 @@
 #include <thread>
 
 #include "base/decimal_points.h"
+#include "platform/environment.h"
+#include "platform/file.h"
 #include "platform/floats.h"
 #include "platform/os.h"
 #include "system/startup.h"
@@ -26,22 +27,6 @@ namespace {
 using Print = int(const char* format, ...);
 
 constexpr size_t messageSize = 5120;
-
-void writeAll(int file, std::string_view text) {
-  while (!text.empty()) {
-    const ssize_t written = write(file, text.data(), text.size());
-    if (written <= 0) return;
-    text.remove_prefix(size_t(written));
-  }
-}
-
-// A host that has closed its standard error would find in the file what it writes there.
-int aboveStandard(int file) {
-  if (file < 0 || file > STDERR_FILENO) return file;
-  const int other = fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
-  close(file);
-  return other;
-}
 
 class Log {
  public:
@@ -71,16 +56,14 @@ class Log {
     return true;
   }
 
-  void flush() {
-    if (file_ >= 0) fsync(file_);
-  }
+  void flush() { file_.flush(); }
 
  private:
   Print* output_ = nullptr;
   bool standardError_ = false, coloured_ = false;
   std::thread::id threads_[7];
   bool fileTried_ = false;
-  int file_ = -1;
+  TextFile file_;
 
   size_t threadIndex() {
     const std::thread::id self = std::this_thread::get_id();
@@ -94,17 +77,16 @@ class Log {
   void putToFile(const char* message) {
     if (!fileTried_) {
       fileTried_ = true;
-      if (const char* const name = std::getenv("RD_LOGFILE"))
-        file_ = aboveStandard(open(name, O_WRONLY | O_CREAT | O_TRUNC | O_DSYNC | O_CLOEXEC, 0666));
+      if (const auto name = environmentVariable("RD_LOGFILE")) file_.open(*name, TextFile::Use::Anew);
     }
-    if (file_ < 0) return;
+    if (!file_) return;
     char lines[2 * messageSize];
     char* end = lines;
     for (; *message; ++message) {
       if (*message == '\n') *end++ = '\r';
       *end++ = *message;
     }
-    writeAll(file_, {lines, size_t(end - lines)});
+    file_.write({lines, size_t(end - lines)});
   }
 };
 
@@ -147,6 +129,15 @@ std::string formatTimeText(int64_t time) {
   if (!asctime_r(&local, text)) return {};
   const std::string all = text;
   return all.substr(11, 8) + (afternoon ? " PM " : " AM ") + all.substr(0, 10) + " " + all.substr(20, 4);
+}
+
+std::string formatText(const char* format, va_list arguments) {
+  va_list again;
+  va_copy(again, arguments);
+  std::string text(size_t(std::max(std::vsnprintf(nullptr, 0, format, arguments), 0)), ' ');
+  std::vsnprintf(text.data(), text.size() + 1, format, again);
+  va_end(again);
+  return text;
 }
 
 std::string formatThousands(const char* format, ...) {

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <variant>
 
 #include "base/decimal_points.h"
+#include "platform/environment.h"
 #include "platform/floats.h"
 #include "platform/os.h"
 #include "system/startup.h"
@@ -78,9 +78,9 @@ Settings readEnvironment() {
   const DecimalPoints points;
   Settings settings;
   for (const Variable& variable : variables)
-    if (const char* const text = std::getenv(variable.name))
-      std::visit(Reader{settings, text, variable.unreadable}, variable.member);
-  if (std::getenv("RD_STOPWATCH")) settings.stopwatch = std::max(settings.stopwatch, 1);
+    if (const auto text = environmentVariable(variable.name))
+      std::visit(Reader{settings, text->c_str(), variable.unreadable}, variable.member);
+  if (environmentVariable("RD_STOPWATCH")) settings.stopwatch = std::max(settings.stopwatch, 1);
   settings.dlights = std::max(settings.dlights, -1);
   settings.dtol = settings.dtol > 1 ? settings.dtol : 1;  // also for NaN
   if (!settings.rasterclip && startUp().hostIntegration) settings.rasterclip = hostAsksForRasterClip();

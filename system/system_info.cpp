@@ -3,6 +3,7 @@
 #include "system/system_info.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <mutex>
@@ -123,8 +124,8 @@ void readDisplays(SystemInfo& info) {
 }
 
 void readWindow(SystemInfo& info, HWND window) {
-  info.window = GetWindowInfo(window).value_or(Rect{});
-  const HMONITOR shown = MonitorFromWindow(window);
+  info.window = placeOfWindow(window).value_or(Rect{});
+  const MonitorHandle shown = monitorOfWindow(window);
   for (size_t i = info.monitors.size(); shown && i-- > 0;)
     if (info.monitors[i].handle == shown) info.windowMonitor = int32_t(i) + 1;
 }
@@ -169,12 +170,17 @@ std::string driverDate(const std::string& text, const std::string& otherwise) {
   if (std::sscanf(text.c_str(), "%4d%2d%2d%2d%2d", &date.tm_year, &date.tm_mon, &date.tm_mday, &date.tm_hour,
                   &date.tm_min) < 3)
     return otherwise;
-  date.tm_year -= 1900;
+  using namespace std::chrono;
+  const year_month_day day{year(date.tm_year), month(unsigned(date.tm_mon)), std::chrono::day(unsigned(date.tm_mday))};
+  if (!day.ok()) return otherwise;
   date.tm_mon -= 1;
-  const std::tm read = date;
-  if (timegm(&date) == -1 || date.tm_mday != read.tm_mday || date.tm_mon != read.tm_mon) return otherwise;
-  char formatted[160];
-  return std::strftime(formatted, sizeof formatted, "%A, %B %-d, %Y %-I:%M %p", &date) ? formatted : otherwise;
+  date.tm_wday = int(weekday(day).c_encoding());
+  char names[80], half[20], formatted[160];
+  if (!std::strftime(names, sizeof names, "%A, %B", &date) || !std::strftime(half, sizeof half, "%p", &date))
+    return otherwise;
+  std::snprintf(formatted, sizeof formatted, "%s %d, %d %d:%02d %s", names, date.tm_mday, date.tm_year,
+                date.tm_hour % 12 ? date.tm_hour % 12 : 12, date.tm_min, half);
+  return formatted;
 }
 
 bool readVideoController(SystemInfo& info, const Row& row) {

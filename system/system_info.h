@@ -32,7 +32,7 @@ struct SystemInfo {
     int32_t adapter = 0;  // from 1; 0 unknown
     Rect area;
     int32_t ppiX = 0, ppiY = 0;
-    HMONITOR handle = 0;
+    MonitorHandle handle = 0;
   };
   static constexpr size_t maxAdapters = 6, maxMonitors = 10;
 

@@ -17,16 +17,10 @@ class Report {
  public:
   std::string text;
 
-  __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
-    va_list arguments, again;
+  RD_PRINTF(2, 3) void add(const char* format, ...) {
+    va_list arguments;
     va_start(arguments, format);
-    va_copy(again, arguments);
-    const auto length = size_t(std::max(std::vsnprintf(nullptr, 0, format, arguments), 0));
-    const size_t end = text.size();
-    text.resize(end + length + 1);
-    std::vsnprintf(text.data() + end, length + 1, format, again);
-    text.resize(end + length);
-    va_end(again);
+    text += formatText(format, arguments);
     va_end(arguments);
   }
   void line(const char* name, const std::string& value) {

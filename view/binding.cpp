@@ -155,7 +155,7 @@ void setBackground(RDRenderState& state, const float* colour) {
 int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
                     const float* background) {
   if (!isLive(view)) return 14;
-  const Output output{WindowFromDC(dc), dc, size ? toPixel(size[0]) : 0, size ? toPixel(size[1]) : 0};
+  const Output output{windowOfDC(dc), dc, size ? toPixel(size[0]) : 0, size ? toPixel(size[1]) : 0};
   const bool hasSize = output.width > 0 && output.height > 0;
   if (view->parent || (!(hasSize && isBoundTo(*view, output)) && ViewInUse::of(view))) return 13;
   if (!hasSize) return refuseSize(*view);
@@ -189,7 +189,7 @@ int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHei
   if (std::min({plotWidth, plotHeight, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
   plotWidth = std::min(plotWidth, farPixel), plotHeight = std::min(plotHeight, farPixel);
   const int32_t status =
-      bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, true});
+      bindOutput(*view, {windowOfDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, true});
 
   RDRenderState& state = view->renderState;
   state.viewport = {0, 0, plotWidth, plotHeight};

@@ -13,7 +13,7 @@ constexpr int64_t bytes = int64_t(4) * width * height;
 void copyIntoWindow(benchmark::State& state) {
   const HWND window = rdw_create(0, 0, width, height);
   const MemoryDC picture(width, height);
-  for (auto _ : state) BitBlt(rdw_dc(window), 0, 0, width, height, picture.dc(), 0, 0);
+  for (auto _ : state) copyToDC(rdw_dc(window), 0, 0, width, height, picture.dc(), 0, 0);
   state.SetBytesProcessed(state.iterations() * bytes);
 }
 BENCHMARK(copyIntoWindow);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numbers>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -130,7 +131,7 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
       context.fx->setLineState(true), context.fx->setTransformPoints(true);
       std::array<Vec3f, 8> corners;
       for (size_t k = 0; k < corners.size(); ++k) {
-        const float angle = float(k) * float(M_PI / 4);
+        const float angle = float(k) * float(std::numbers::pi / 4);
         corners[k] = p + (across * std::cos(angle) + up * std::sin(angle)) * scale;
       }
       constexpr uint16_t fan[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 5, 0, 5, 6, 0, 6, 7};

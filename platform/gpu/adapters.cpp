@@ -2,8 +2,6 @@
 
 #include "platform/gpu/adapters.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 
@@ -11,12 +9,6 @@
 
 namespace gpu {
 namespace {
-
-// Loading a driver takes tens of milliseconds: not where there is nothing to drive.
-bool hasDeviceFile() {
-  return !access("/dev/nvidia0", F_OK) ||
-         std::ranges::any_of(namesIn("/dev/dri"), [](auto& name) { return name.starts_with("renderD"); });
-}
 
 void readPci(Adapter& adapter, const std::vector<Card>& cards) {
   const auto isSame = [&](const Card& c) { return c.vendor == adapter.vendor && c.device == adapter.device; };
@@ -93,7 +85,7 @@ int rank(VkPhysicalDeviceType type) {
 }  // namespace
 
 std::vector<Adapter> adapters(bool software) {
-  if (!software && !hasDeviceFile()) return {};
+  if (!software && !hasDevice()) return {};  // loading a driver takes tens of milliseconds
   const std::vector<Card> listed = cards();
   std::vector<std::pair<int, Adapter>> found;
   for (VkPhysicalDevice device : physicalDevices()) {

@@ -12,9 +12,7 @@ struct Card {
   std::string driver;                                            // of the system's kernel; may be empty
 };
 std::vector<Card> cards(const std::string& devices = "/sys/bus/pci/devices");
-
-// The names in a folder, in their order; none when it cannot be read. Unlike the standard library's way this one bears
-// that memory runs out.
-std::vector<std::string> namesIn(const std::string& folder);
+// Whether there may be one with a driver that paints.
+bool hasDevice();
 
 }  // namespace gpu

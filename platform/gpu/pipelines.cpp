@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/restore.h"
+#include "base/wait.h"
 #include "platform/gpu/textures.h"
 
 namespace gpu {
@@ -110,7 +111,7 @@ bool Pipelines::make(Made& made, const DrawFamily& family) {
   if (!made.state.compare_exchange_strong(before, Made::UnderWay)) return false;
   const AtExit over([&] {
     made.state = made.pipeline.handle ? Made::Ready : Made::Missing;
-    made.state.notify_all();
+    wakeAll(made.state);
   });
   made.pipeline = make(family);
   return true;
@@ -136,7 +137,7 @@ const Pipeline* Pipelines::find(const Draw& draw) {
   if (found.state != Made::Ready) {
     const bool refused[] = {isRefused(family.vertex), isRefused(family.pixel)};
     if (refused[0] || refused[1]) return nullptr;
-    while (!make(found, family) && found.state != Made::Ready) found.state.wait(Made::UnderWay);
+    while (!make(found, family) && found.state != Made::Ready) waitWhile(found.state, Made::UnderWay);
     if (found.state != Made::Ready) return nullptr;
   }
   lastKey_ = key;

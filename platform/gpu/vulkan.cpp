@@ -1,8 +1,5 @@
 #include "platform/gpu/vulkan.h"
 
-#include <dlfcn.h>
-#include <pthread.h>
-
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
@@ -20,9 +17,7 @@ std::mutex& lock() {
 
 // Null without a library, a driver or one of the calls.
 Instance* load() {
-  void* const library = dlopen("libvulkan.so.1", RTLD_NOW | RTLD_LOCAL);
-  if (!library) return nullptr;
-  const auto get = PFN_vkGetInstanceProcAddr(dlsym(library, "vkGetInstanceProcAddr"));
+  const PFN_vkGetInstanceProcAddr get = loadVulkan();
   const auto create = get ? PFN_vkCreateInstance(get(nullptr, "vkCreateInstance")) : nullptr;
   const VkApplicationInfo app{.sType = VK_STRUCTURE_TYPE_APPLICATION_INFO, .apiVersion = VK_API_VERSION_1_3};
   const VkInstanceCreateInfo info{.sType = VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO, .pApplicationInfo = &app};
@@ -48,12 +43,11 @@ const Instance* instance() {
   static Instance* made = nullptr;
   static bool tried = false;
   static uint32_t of = 0;
-  static const int watched = pthread_atfork([] { lock().lock(); }, [] { lock().unlock(); },
-                                            [] {
-                                              ++forkCount;
-                                              lock().unlock();
-                                            });
-  (void)watched;
+  [[maybe_unused]] static const bool watched = watchForks([] { lock().lock(); }, [] { lock().unlock(); },
+                                                          [] {
+                                                            ++forkCount;
+                                                            lock().unlock();
+                                                          });
   const std::lock_guard hold(lock());
   if (ends) return nullptr;
   if (!tried || of != forkCount) {

@@ -39,6 +39,11 @@ namespace gpu {
 // clang-format on
 #define GPU_DECLARE(name) PFN_vk##name name = nullptr;
 
+// From the system's library; null without one.
+PFN_vkGetInstanceProcAddr loadVulkan();
+// Calls these around each fork of the process, from now on.
+bool watchForks(void (*before)(), void (*inParent)(), void (*inChild)());
+
 struct Instance {
   VkInstance handle = nullptr;
   GPU_INSTANCE_CALLS(GPU_DECLARE)

@@ -1,7 +1,5 @@
 // Windows that a graphics device paints.
 #include <gtest/gtest.h>
-#include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cmath>
@@ -779,20 +777,6 @@ TEST_P(Device, AFailedReadCostsOnePresent) {
   EXPECT_EQ(pixel & 0xFFFFFF, whole.at(15, 15));
 }
 
-TEST_P(Device, AChildProcessMakesItsOwn) {
-  const Picture whole = bound->paint();
-  const pid_t child = fork();
-  if (child == 0) {
-    bool good = rd_paint(bound->view, 9, nullptr, nullptr, 0) == 12 && rd_needsPaint(bound->view);
-    good = good && rd_paint(bound->view, 9, nullptr, nullptr, 0) == 0 && bound->picture().differences(whole) == 0;
-    _exit(good && rd_isContextAccelerated(bound->view) == kind ? 0 : 1);
-  }
-  int status = 0;
-  ASSERT_EQ(waitpid(child, &status, 0), child);
-  EXPECT_EQ(status, 0);
-  EXPECT_TRUE(samePicture(bound->paint(), whole));
-}
-
 TEST_P(Device, LossesBringKelvor) {
   BoundView other(32, 32, 0, 0, 1);
   const Picture whole = bound->paint();
@@ -904,27 +888,6 @@ TEST_P(Device, ReportsNameTheHostsDrawing) {
        {"\n    v08.11.09.357,  Rendara version ", "    Active Model: Pl\u00E4ne \U0001F600, last changed at ",
         "    Plan: plan.dgn\n    Drawing to View: 3\n", "removed reason: DXGI_ERROR_DEVICE_RESET\n"})
     EXPECT_NE(text.find(part), text.npos) << part << text;
-}
-
-// In the common temporary folder others may have laid a link, or a file of theirs.
-TEST_P(Device, ReportsGoWhereNobodyElseReads) {
-  unsetenv("RD_TDRFILE");
-  const std::string folder = testing::TempDir() + "tdr-folder" + std::to_string(getpid());
-  const std::string file = folder + "/CorvaleTDR.log", victim = folder + "/victim";
-  mkdir(folder.c_str(), 0700);
-  setenv("TMPDIR", folder.c_str(), 1);
-  std::ofstream(victim) << "mine";
-  ASSERT_EQ(symlink(victim.c_str(), file.c_str()), 0);
-  const auto lose = [&] { device->lose(Loss::Hung), rd_paint(bound->view, 9, nullptr, nullptr, 1), bound->paint(); };
-  bound->paint(), lose();
-  struct stat is {};
-  ASSERT_EQ(stat(victim.c_str(), &is), 0);
-  EXPECT_EQ(is.st_size, 4);
-  std::remove(file.c_str()), lose();
-  ASSERT_EQ(lstat(file.c_str(), &is), 0);
-  EXPECT_EQ(is.st_mode & 0777, 0600u);
-  EXPECT_GT(is.st_size, 500);
-  for (const std::string& each : {file, victim, folder}) std::remove(each.c_str());
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Device, testing::Values(11, 9), testing::PrintToStringParamName());

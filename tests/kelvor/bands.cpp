@@ -1,6 +1,5 @@
 // What waits and is painted on all cores looks as if painted at once, draw by draw.
 #include <gtest/gtest.h>
-#include <sched.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -15,22 +14,9 @@
 #include "tests/kelvor/glyphs.h"
 #include "tests/kelvor/painter.h"
 #include "tests/support/failing_memory.h"
+#include "tests/support/one_core.h"
 
 namespace {
-
-// A single core for what begins in its scope.
-struct OneCore {
-  cpu_set_t before;
-  OneCore() {
-    sched_getaffinity(0, sizeof before, &before);
-    cpu_set_t one;
-    CPU_ZERO(&one);
-    for (int i = 0; i < CPU_SETSIZE && !CPU_COUNT(&one); ++i)
-      if (CPU_ISSET(i, &before)) CPU_SET(i, &one);
-    sched_setaffinity(0, sizeof one, &one);
-  }
-  ~OneCore() { sched_setaffinity(0, sizeof before, &before); }
-};
 
 // Draws of every kind, the same for each seed.
 class Drawing : public Painter {

@@ -863,11 +863,11 @@ TEST(Export, WritesATestFile) {
   scene.square(red, 5, 5);
   const auto here = std::filesystem::current_path();
   std::filesystem::current_path(folder.path);
-  setenv("TMPDIR", (folder.path / "missing").c_str(), 1);
+  setenv(folder.variable, (folder.path / "missing").string().c_str(), 1);
   EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
   EXPECT_TRUE(std::filesystem::is_empty(folder.path)) << "written into the current folder";
   std::filesystem::current_path(here);
-  setenv("TMPDIR", folder.path.c_str(), 1);
+  setenv(folder.variable, folder.path.string().c_str(), 1);
   EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
   EXPECT_EQ(scene.at(10, 10), seenRed);
   const auto written = [&] {

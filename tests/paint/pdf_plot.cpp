@@ -20,7 +20,8 @@ std::string readFile(const std::filesystem::path& path) {
 
 class PdfPlot : public testing::Test {
  protected:
-  const std::string path = std::filesystem::temp_directory_path() / ("plot" + std::to_string(getpid()) + ".pdf");
+  const std::string path =
+      (std::filesystem::temp_directory_path() / ("plot" + std::to_string(getpid()) + ".pdf")).string();
   ~PdfPlot() override {
     pdfPlotEnd();
     std::remove(path.c_str());

@@ -28,7 +28,7 @@ TEST(Window, ShowsPicturesUprightInEveryForm) {
       paint(*pictureOf(memory.dc()));
       for (const int state : {1, 0, 2, 1}) {
         rdw_show(window, state);
-        ASSERT_TRUE(BitBlt(windowDC(window), 4, 6, 9, 5, memory.dc(), 0, 0));
+        ASSERT_TRUE(copyToDC(windowDC(window), 4, 6, 9, 5, memory.dc(), 0, 0));
         const Picture shown = pictureOfDC(windowDC(window));
         EXPECT_EQ(shown.at(4, 6), colourAt(0, 0));
         EXPECT_EQ(shown.at(12, 10), colourAt(8, 4));
@@ -50,7 +50,7 @@ TEST(Window, LayeredPictureGivesSizeAndAlpha) {
   const HWND window = rdw_create(0, 0, 4, 4);
   const MemoryDC memory(7, 3);
   memory.bits()[3] = 200;
-  EXPECT_TRUE(UpdateLayeredWindow(window, 7, 3, memory.dc()));
+  EXPECT_TRUE(showLayered(window, 7, 3, memory.dc()));
   const Picture shown = pictureOfDC(rdw_dc(window));
   EXPECT_EQ(shown.width, 7);
   EXPECT_EQ(shown.pixels[0], 200u << 24);
@@ -67,7 +67,7 @@ TEST(Window, CopiesMatchPixelByPixel) {
     paint(target), paint(*pictureOf(b.dc()));
     const int x = number(-5, 15), y = number(-5, 15), w = number(-2, 20), h = number(-2, 20);
     const int fromX = number(-5, 15), fromY = number(-5, 15);
-    BitBlt(a.dc(), x, y, w, h, from.dc(), fromX, fromY);
+    copyToDC(a.dc(), x, y, w, h, from.dc(), fromX, fromY);
     for (int py = 0; py < target.height; ++py) {
       for (int px = 0; px < target.width; ++px) {
         const int sx = px - x + fromX, sy = py - y + fromY;
@@ -102,7 +102,7 @@ TEST(Window, CopiesTheGivenParts) {
   const CopyParts copyParts = copyTwoRows;
   const auto changedByOthers = [&] {
     const uint64_t before = last;
-    EXPECT_TRUE(BitBlt(rdw_dc(window), 10, 5, 80, 80, from.dc(), 2, 3, &copyParts));
+    EXPECT_TRUE(copyToDC(rdw_dc(window), 10, 5, 80, 80, from.dc(), 2, 3, &copyParts));
     return last != before + 1;
   };
   changedByOthers();
@@ -112,9 +112,9 @@ TEST(Window, CopiesTheGivenParts) {
   EXPECT_EQ(shown.count(0), 30 * 20 - 25);
 
   EXPECT_FALSE(changedByOthers());
-  BitBlt(rdw_dc(window), 0, 0, 1, 1, other.dc(), 0, 0);
+  copyToDC(rdw_dc(window), 0, 0, 1, 1, other.dc(), 0, 0);
   EXPECT_TRUE(changedByOthers());
-  UpdateLayeredWindow(window, 30, 20, other.dc());
+  showLayered(window, 30, 20, other.dc());
   EXPECT_TRUE(changedByOthers());
   rdw_place(window, 0, 0, 10, 10), rdw_place(window, 0, 0, 30, 20);
   EXPECT_TRUE(changedByOthers());
@@ -127,33 +127,36 @@ TEST(Window, BadInputDoesNothing) {
   rdw_destroy(gone);
   const HWND window = rdw_create(INT_MAX, INT_MIN, 8, 8);
   const HDC dc = rdw_dc(window);
-  for (const uint32_t bad : {0u, 1u, goneDC, gone, ~0u, ~0u - 1, window}) {
-    EXPECT_FALSE(BitBlt(bad, 0, 0, 8, 8, dc, 0, 0));
-    EXPECT_FALSE(BitBlt(dc, 0, 0, 8, 8, bad, 0, 0));
+  for (const uintptr_t number : {uintptr_t(0), uintptr_t(1), uintptr_t(goneDC), uintptr_t(gone), uintptr_t(~0u),
+                                 uintptr_t(~0u - 1), uintptr_t(window)}) {
+    const HDC bad = HDC(number);
+    EXPECT_FALSE(copyToDC(bad, 0, 0, 8, 8, dc, 0, 0));
+    EXPECT_FALSE(copyToDC(dc, 0, 0, 8, 8, bad, 0, 0));
     EXPECT_EQ(rdw_pixels(bad, nullptr, nullptr, nullptr), nullptr);
-    EXPECT_EQ(WindowFromDC(bad), 0u);
+    EXPECT_EQ(windowOfDC(bad), HWND());
     rdw_releaseDC(bad);
   }
-  for (const uint32_t bad : {0u, gone, dc, ~0u}) {
-    EXPECT_EQ(rdw_dc(bad), 0u);
-    EXPECT_EQ(MonitorFromWindow(bad), 0u);
-    EXPECT_FALSE(GetWindowInfo(bad));
+  for (const uintptr_t number : {uintptr_t(0), uintptr_t(gone), uintptr_t(dc), uintptr_t(~0u)}) {
+    const HWND bad = HWND(number);
+    EXPECT_EQ(rdw_dc(bad), HDC());
+    EXPECT_EQ(monitorOfWindow(bad), 0u);
+    EXPECT_FALSE(placeOfWindow(bad));
     rdw_place(bad, 0, 0, 5, 5), rdw_show(bad, 1), rdw_destroy(bad);
   }
   rdw_releaseDC(dc);  // belongs to its window
-  EXPECT_EQ(WindowFromDC(dc), window);
+  EXPECT_EQ(windowOfDC(dc), window);
 
   constexpr int extremes[] = {INT_MIN, -1, 0, INT_MAX};
   for (const int p : extremes)
     for (const int n : extremes) {
-      BitBlt(dc, p, 0, n, n, dc, 0, p);
-      BitBlt(dc, p, p, n, 8, dc, p, -p / 2);
-      UpdateLayeredWindow(window, n, p, dc);
+      copyToDC(dc, p, 0, n, n, dc, 0, p);
+      copyToDC(dc, p, p, n, 8, dc, p, -p / 2);
+      showLayered(window, n, p, dc);
       rdw_place(window, p, n, n, p);
       rdw_place(window, 0, 0, 8, 8);
     }
-  EXPECT_EQ(rdw_create(0, 0, INT_MAX, INT_MAX), 0u);
-  EXPECT_EQ(rdw_memoryDC(8, 8, 16, 1), 0u);
+  EXPECT_EQ(rdw_create(0, 0, INT_MAX, INT_MAX), HWND());
+  EXPECT_EQ(rdw_memoryDC(8, 8, 16, 1), HDC());
   EXPECT_THROW(MemoryDC(INT_MAX, INT_MAX), std::bad_alloc);
   const MemoryDC empty(0, 5);
   EXPECT_FALSE(pictureOf(empty.dc()));
@@ -165,16 +168,16 @@ TEST(Window, MonitorThatShowsMostOfIt) {
   two.adapters[0].monitors = {{"one", "", {0, 0, 100, 100}}};
   two.adapters[1].monitors = {{"off", "", {0, 0, 500, 500}, false}, {"two", "", {100, 0, 100, 100}}};
   setMachine(two);
-  const HMONITOR one = machine().adapters[0].monitors[0].handle, second = machine().adapters[1].monitors[1].handle;
+  const MonitorHandle one = machine().adapters[0].monitors[0].handle, second = machine().adapters[1].monitors[1].handle;
   const HWND window = rdw_create(60, 0, 50, 50);
-  EXPECT_EQ(MonitorFromWindow(window), one);
+  EXPECT_EQ(monitorOfWindow(window), one);
   rdw_place(window, 90, 0, 50, 50);
-  EXPECT_EQ(MonitorFromWindow(window), second);
+  EXPECT_EQ(monitorOfWindow(window), second);
   rdw_place(window, 200, 0, 50, 50);
-  EXPECT_EQ(MonitorFromWindow(window), 0u);
+  EXPECT_EQ(monitorOfWindow(window), 0u);
   rdw_place(window, 90, 0, 50, 50);
   rdw_show(window, 2);
-  EXPECT_EQ(MonitorFromWindow(window), 0u);
+  EXPECT_EQ(monitorOfWindow(window), 0u);
 }
 
 }  // namespace

@@ -32,8 +32,8 @@ uint32_t words[256];
 // Every export of views, with what a careless host might pass.
 const Call calls[] = {
     CALL(rd_assignPlot(v, INT_MAX, INT_MAX, NAN, 1e300, INT_MAX, NAN, NAN, 1, NAN, 16, 16, nullptr)),
-    CALL(rd_assignDC(v, 12345, huge3, nan3, odd3, nullptr)),
-    CALL(rd_assignPlotDC(v, 12345, INT_MIN, 1, 1, 1, NAN, nullptr)),
+    CALL(rd_assignDC(v, RDDC(uintptr_t(12345)), huge3, nan3, odd3, nullptr)),
+    CALL(rd_assignPlotDC(v, RDDC(uintptr_t(12345)), INT_MIN, 1, 1, 1, NAN, nullptr)),
     CALL(rd_assignDC(v, 0, nullptr, nullptr, nullptr, nullptr)),
     CALL(rd_cloneView(v, v)),
     VOID(rd_defineBGColor(v, nullptr)),

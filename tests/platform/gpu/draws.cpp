@@ -6,8 +6,8 @@ namespace gpu {
 namespace {
 
 using Colour = std::array<float, 4>;
-constexpr Colour red{1, 0, 0, 1}, green{0, 1, 0, 1};
-constexpr uint32_t redPixel = 0xFF0000FF, greenPixel = 0xFF00FF00;
+constexpr Colour green{0, 1, 0, 1};
+constexpr uint32_t greenPixel = 0xFF00FF00;
 
 TEST_F(GpuTest, AFanPaintsEveryPixelOnce) {
   std::vector<Corner> fan;

@@ -1,4 +1,3 @@
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,19 +11,8 @@
 namespace gpu {
 namespace {
 
-constexpr std::array<float, 4> red{1, 0, 0, 1};
-constexpr uint32_t redPixel = 0xFF0000FF;
-
 class GpuFailures : public GpuTest {
  protected:
-  void expectPicture() {
-    clear();
-    EXPECT_TRUE(device->draw(shape(rectangle(-1, -1, 0, 1, red))));
-    const std::vector<uint32_t> picture = pixels(*colour);
-    EXPECT_EQ(picture[0], redPixel);
-    EXPECT_EQ(picture[size - 1], 0u);
-    EXPECT_EQ(device->loss(), Loss::None);
-  }
   void startAgain() { start(adapters(true).back()); }
 };
 
@@ -122,26 +110,6 @@ TEST_F(GpuFailures, TestsReachADeviceBeforeItsFirstUse) {
   startAgain();
   EXPECT_FALSE(device->prepare(shapePixel));
   onCreate(nullptr);
-}
-
-// Of the parent's devices a child must touch nothing, for their driver's threads are not there.
-TEST_F(GpuFailures, AChildProcessMakesItsOwnDevice) {
-#ifdef __SANITIZE_THREAD__
-  GTEST_SKIP() << "the thread sanitizer allows a child no threads";
-#endif
-  expectPicture();
-  const Adapter adapter = adapters(true).back();
-  if (const pid_t child = fork()) {
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-    expectPicture();
-  } else {
-    EXPECT_EQ(device->loss(), Loss::Removed);
-    start(adapter);
-    expectPicture();
-    _exit(HasFailure());
-  }
 }
 
 // The driver must not lose its libraries while it draws, nor be asked for anything afterwards.

@@ -28,6 +28,9 @@ inline constexpr Shader shapeVertex{"shape", shapeVertexCode}, shapePixel{"shade
     texturePixel{"texture", shapePixelCode, 1}, otherTexturesPixel{"other textures", shapePixelCode, 2},
     recordVertex{"records", shapeVertexCode, 1};
 
+inline constexpr std::array<float, 4> red{1, 0, 0, 1};
+inline constexpr uint32_t redPixel = 0xFF0000FF;
+
 class GpuTest : public testing::Test {
  protected:
   static constexpr int32_t size = 16;
@@ -87,6 +90,15 @@ class GpuTest : public testing::Test {
     std::vector<T> read(size_t(width) * size_t(height));
     EXPECT_TRUE(device->read(texture, {0, 0, width, height}, read.data(), size_t(width) * sizeof(T), part));
     return read;
+  }
+  // Whether the device works.
+  void expectPicture() {
+    clear();
+    EXPECT_TRUE(device->draw(shape(rectangle(-1, -1, 0, 1, red))));
+    const std::vector<uint32_t> picture = pixels(*colour);
+    EXPECT_EQ(picture[0], redPixel);
+    EXPECT_EQ(picture[size - 1], 0u);
+    EXPECT_EQ(device->loss(), Loss::None);
   }
 };
 

@@ -1,6 +1,8 @@
-#include "platform/gpu/cards.h"
+// Graphics cards and Vulkan's library on Linux.
 
 #include <dirent.h>
+#include <dlfcn.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -8,9 +10,14 @@
 #include <fstream>
 #include <memory>
 
+#include "platform/gpu/cards.h"
+#include "platform/gpu/vulkan.h"
+
 namespace gpu {
 
-std::vector<std::string> namesIn(const std::string& folder) {
+// The names in a folder, in their order; none when it cannot be read. Unlike the standard library's way this one bears
+// that memory runs out.
+static std::vector<std::string> namesIn(const std::string& folder) {
   std::vector<std::string> names;
   const std::unique_ptr<DIR, int (*)(DIR*)> open(opendir(folder.c_str()), closedir);
   while (const dirent* const entry = open ? readdir(open.get()) : nullptr) names.emplace_back(entry->d_name);
@@ -43,6 +50,20 @@ std::vector<Card> cards(const std::string& devices) {
                      readNumber(place + "revision"), endOfLink(place + "driver")});
   }
   return found;
+}
+
+bool hasDevice() {
+  return !access("/dev/nvidia0", F_OK) ||
+         std::ranges::any_of(namesIn("/dev/dri"), [](auto& name) { return name.starts_with("renderD"); });
+}
+
+PFN_vkGetInstanceProcAddr loadVulkan() {
+  void* const library = dlopen("libvulkan.so.1", RTLD_NOW | RTLD_LOCAL);
+  return library ? PFN_vkGetInstanceProcAddr(dlsym(library, "vkGetInstanceProcAddr")) : nullptr;
+}
+
+bool watchForks(void (*before)(), void (*inParent)(), void (*inChild)()) {
+  return pthread_atfork(before, inParent, inChild) == 0;
 }
 
 }  // namespace gpu

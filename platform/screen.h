@@ -1,0 +1,18 @@
+// The system's own windows and device contexts, which the host makes. Linux has none: there all are in memory.
+#pragma once
+
+#include "platform/window.h"
+
+namespace screen {
+
+// What handles of windows in memory have above their lower 32 bits, and the system's never.
+extern const uintptr_t ours;
+
+HWND windowOf(HDC dc);
+// Shows the part of a picture that begins at x, y and lies in it.
+bool show(HDC dc, const Rect& area, const DCPicture& picture, int32_t x, int32_t y);
+bool showLayered(HWND window, int32_t width, int32_t height, const DCPicture& picture);
+MonitorHandle monitorOf(HWND window);
+std::optional<Rect> placeOf(HWND window);
+
+}  // namespace screen

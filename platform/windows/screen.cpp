@@ -1,0 +1,62 @@
+#include "platform/screen.h"
+
+#include <windows.h>
+
+#include <algorithm>
+
+#include "base/restore.h"
+
+namespace screen {
+
+const uintptr_t ours = uintptr_t(1) << 32;
+
+// Rows as they lie in memory.
+static BITMAPINFO describe(const DCPicture& picture, int32_t height) {
+  BITMAPINFO info{};
+  BITMAPINFOHEADER& header = info.bmiHeader;
+  header.biSize = sizeof header;
+  header.biWidth = picture.width;
+  header.biHeight = picture.topDown ? -height : height;
+  header.biPlanes = 1;
+  header.biBitCount = WORD(picture.bits);
+  return info;
+}
+
+HWND windowOf(HDC dc) { return WindowFromDC(dc); }
+
+bool show(HDC dc, const Rect& area, const DCPicture& picture, int32_t x, int32_t y) {
+  // Its rows alone: where a part begins in a picture of more rows, drivers do not agree.
+  const BITMAPINFO info = describe(picture, area.h);
+  const uint8_t* const first = std::min(picture.row(y), picture.row(y + area.h - 1));
+  return StretchDIBits(dc, area.x, area.y, area.w, area.h, x, 0, area.w, area.h, first, &info, DIB_RGB_COLORS,
+                       SRCCOPY) > 0;
+}
+
+bool showLayered(HWND window, int32_t width, int32_t height, const DCPicture& picture) {
+  const HDC dc = CreateCompatibleDC(nullptr);
+  const AtExit deleteDC([=] { DeleteDC(dc); });
+  const BITMAPINFO info = describe(picture, picture.height);
+  void* pixels = nullptr;
+  const HBITMAP bitmap = CreateDIBSection(dc, &info, DIB_RGB_COLORS, &pixels, nullptr, 0);
+  if (!bitmap) return false;
+  const AtExit deleteBitmap([=] { DeleteObject(bitmap); });
+  std::copy_n(picture.pixels, picture.pitch * size_t(picture.height), static_cast<uint8_t*>(pixels));
+  const HGDIOBJ before = SelectObject(dc, bitmap);
+  const AtExit putBack([=] { SelectObject(dc, before); });
+  SIZE size{width, height};
+  POINT from{0, 0};
+  BLENDFUNCTION blend{AC_SRC_OVER, 0, 255, AC_SRC_ALPHA};
+  return UpdateLayeredWindow(window, nullptr, nullptr, &size, dc, &from, 0, &blend, ULW_ALPHA);
+}
+
+MonitorHandle monitorOf(HWND window) {
+  return window ? MonitorHandle(uintptr_t(MonitorFromWindow(window, MONITOR_DEFAULTTONULL))) : 0;
+}
+
+std::optional<Rect> placeOf(HWND window) {
+  RECT place;
+  if (!GetWindowRect(window, &place)) return std::nullopt;
+  return Rect{place.left, place.top, place.right - place.left, place.bottom - place.top};
+}
+
+}  // namespace screen
