@@ -44,9 +44,16 @@ bool DeviceGlib::makeShaders(std::initializer_list<gpu::Shader> shaders, const c
   return all;
 }
 
-void DeviceGlib::prepareLater(std::vector<gpu::DrawFamily> own) {
-  d3d::Strokes::addFamilies(own), d3d::Volumes::addFamilies(own), addGroundFamilies(own);
-  gpu::prepareLater(*device_, std::move(own));
+void DeviceGlib::prepareLater(const std::vector<gpu::DrawFamily>& own) {
+  std::vector<gpu::DrawFamily> strokes, all;
+  d3d::Strokes::addFamilies(strokes);
+  d3d::Volumes::addFamilies(all), addGroundFamilies(all);  // they take no time
+  // Both have the usual ones first.
+  for (size_t i = 0; i < std::max(own.size(), strokes.size()); ++i) {
+    if (i < strokes.size()) all.push_back(strokes[i]);
+    if (i < own.size()) all.push_back(own[i]);
+  }
+  gpu::prepareLater(*device_, std::move(all));
 }
 
 DeviceGlib::~DeviceGlib() { device_.forget(); }
@@ -170,6 +177,11 @@ void DeviceGlib::beginLaterPasses() {
 // Lines lie behind what comes now, as far as that hides them.
 void DeviceGlib::beginSoftPass() {
   if (lineGroups_) finishDraws();
+}
+
+void DeviceGlib::beginDepthOnlyPass() {
+  paintSteps();
+  RDGlibD3D::beginDepthOnlyPass();
 }
 
 void DeviceGlib::forgetLoans() {
@@ -321,6 +333,8 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
 }
 
 void DeviceGlib::gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
+  if (kind.pass == d3d::Pass::InOrder) return addStep(kind, vertices, add);
+  paintSteps();
   if (kind.pass == d3d::Pass::Glass && !glyphAreas_.empty()) paintGlyphsUnder(kind, vertices, add);
   if (kind.overLines && meetLaterLines(kind, vertices, add)) flushFaces();
   const auto isAdded = [&] {
@@ -351,7 +365,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   const auto add = [&](d3d::FaceBatch& batch) {
     batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
   };
-  if (keepsTogether) return drawFacesNow(look.kind, add);
+  if (keepsTogether) return addStep(look.kind, set.vertexCount, add);
   if (!over || look.kind.overLines || !drawOverLines(look.kind, add)) gather(look.kind, set.vertexCount, add);
 }
 
@@ -375,8 +389,9 @@ void DeviceGlib::settle() {
 }
 
 void DeviceGlib::flushFaces() {
+  paintSteps();
   const AtExit clear([this] { faces_.clear(), linesOverFaces_.clear(); });
-  for (const auto& [kind, faces] : faces_.inOrder()) paintFaces(kind, faces);
+  faces_.forEach([this](const auto& batch) { paintFaces(batch.kind, batch.faces); });
 }
 
 void DeviceGlib::paintFaces(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {

@@ -12,6 +12,7 @@
 #include "d3d/face_order.h"
 #include "d3d/kept_picture.h"
 #include "d3d/line_planner.h"
+#include "d3d/overlaps.h"
 #include "d3d/scratch.h"
 #include "d3d/table.h"
 #include "d3d/turns.h"
@@ -56,6 +57,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void applyLights(LightRecord* lights) override;
   void beginLaterPasses() override;
   void beginSoftPass() override;
+  void beginDepthOnlyPass() override;
 
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float alpha) override;
@@ -83,7 +85,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   explicit DeviceGlib(d3d::Turns& turns) : device_(turns, *this), table_(device_), volumes_(device_) {}
 
   // Has all draws made ready that may be asked for: the back end's own, and those that all have.
-  void prepareLater(std::vector<gpu::DrawFamily> own);
+  void prepareLater(const std::vector<gpu::DrawFamily>& own);
 
   // Draws faces that have a look in common, those with these corners.
   struct Corners {
@@ -107,6 +109,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void settle() override;
   // Paints the faces that were gathered.
   void flushFaces();
+  void paintSteps();
   // Paints the lines, which wait for the faces. Where `more` comes in this picture, it may lie behind them.
   void flushLines(bool more) { flushLines(more, lineGroups_); }
   // Marks in the stencil that something waits for.
@@ -174,9 +177,17 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   d3d::Strokes& strokesFor(d3d::DrawKind kind, d3d::LineTest test, bool amongGlass = false);
   d3d::DrawKind kindOfStrokes(d3d::LineTest test, bool pixelsAsk = false);
   d3d::Strokes& strokesNow(d3d::LineTest test, bool pixelsAsk = false, bool amongGlass = false);
-  // Draws of things that belong together: all but the faces goes on waiting.
-  void drawFacesNow(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add);
-  void drawStrokesNow(FunctionRef<void(d3d::Strokes&)> add);
+
+  // steps.cpp: what keeps its order where it overlaps on the screen, after all faces that came before.
+  struct Step : LineGroup {
+    bool underLines = false;  // those that wait go on waiting; else it keeps its order with them
+  };
+  void addStep(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
+  void addStep(FunctionRef<void(d3d::Strokes&)> add);
+  // The first one in which something may be painted that lies there, of those that take it.
+  Step& stepFor(const d3d::DrawKind& kind, const gpu::Area& pixels, FunctionRef<bool(const Step&)> takes);
+  void countInSteps(size_t triangles);
+
   // Adds what `plan` makes of the points.
   template <class Plan>
   void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass = false);
@@ -295,7 +306,11 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   d3d::FaceBatch glyphAreas_;              // of characters among glass that wait
   d3d::FaceOrder glyphOrder_;
   std::vector<Vec3f> listed_;
-  d3d::FaceBatch over_;  // faces on their way to the lines
+  d3d::FaceBatch over_;  // faces on their way to the lines, or to a step
+  d3d::Strokes laid_;    // strokes on their way to a step
+  std::vector<Step> steps_;
+  d3d::Overlaps overlaps_;  // of the steps
+  size_t trianglesInSteps_ = 0;
 
   void noteRefusals();
   uint64_t refusals_ = 0;  // of the device, when they were last noted

@@ -112,22 +112,6 @@ d3d::DrawKind DeviceGlib::kindOfStrokes(d3d::LineTest test, bool pixelsAsk) {
   return kind;
 }
 
-void DeviceGlib::drawStrokesNow(FunctionRef<void(d3d::Strokes&)> add) {
-  LineGroup group;
-  group.kind = kindOfStrokes(d3d::LineTest::ByDepth);
-  add(group.strokes);
-  if (group.strokes.empty()) return;
-  finishFaces();
-  paint(group, d3d::LineTest::ByDepth, group.kind, {}, true);
-}
-
-void DeviceGlib::drawFacesNow(const d3d::DrawKind& kind, FunctionRef<void(d3d::FaceBatch&)> add) {
-  finishFaces();
-  const AtExit clear([this] { over_.clear(); });
-  add(over_);
-  if (!over_.empty()) paintNow(kind, over_);
-}
-
 d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk, bool amongGlass) {
   const d3d::DrawKind kind = kindOfStrokes(test, pixelsAsk);
   hasSoftSides |= kind.depth.compare == gpu::Compare::GreaterEqual && context_->passKind == PassKind::None;
@@ -140,7 +124,7 @@ d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk, bool am
 
 template <class Plan>
 void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass) {
-  if (keepsTogether && test == d3d::LineTest::ByDepth) return drawStrokesNow(plan);
+  if (keepsTogether && test == d3d::LineTest::ByDepth) return addStep(plan);
   d3d::Strokes& strokes = strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
   strokes.lieAt(depthOfElement());

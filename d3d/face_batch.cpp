@@ -46,6 +46,14 @@ bool FaceBatch::reach(size_t first) {
   return !(_mm_movemask_ps(odd) & 7);
 }
 
+void FaceBatch::append(const FaceBatch& later) {
+  const size_t first = vertices_.size();
+  vertices_.insert(vertices_.end(), later.vertices_.begin(), later.vertices_.end());
+  for (const uint16_t corner : later.indices_) indices_.push_back(uint16_t(first + corner));
+  lit_ |= later.lit_;
+  reach(first);
+}
+
 uint64_t FaceBatch::cover(const View& view) const {
   return coverOf(view, indices_.size() / 3, [this](size_t i) {
     const auto at = [&](size_t c) { return vertices_[indices_[3 * i + c]].position; };

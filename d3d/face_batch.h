@@ -59,6 +59,7 @@ class FaceBatch {
   // them.
   template <class Full>
   void add(const TessLists& lists, const FaceStyle& style, Full full);
+  void append(const FaceBatch& later);  // for which there is room
   void clear() { vertices_.clear(), indices_.clear(), lit_ = false; }
 
   const std::vector<Vertex>& vertices() const { return vertices_; }

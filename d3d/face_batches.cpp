@@ -1,22 +1,15 @@
 #include "d3d/face_batches.h"
 
-#include <algorithm>
-#include <numeric>
-
 namespace d3d {
 
-constexpr size_t mostBatches = 32;
-
-size_t FaceBatches::triangles() const {
-  const auto add = [](size_t sum, const Batch& b) { return sum + b.faces.indices().size() / 3; };
-  return std::accumulate(batches_.begin(), batches_.begin() + ptrdiff_t(used_), size_t(0), add);
-}
+constexpr size_t mostBatches = 1000;
 
 void FaceBatches::clear() {
   constexpr size_t kept = 4;  // of their memory
-  for (Batch& batch : inOrder()) batch.faces.clear();
+  forEach([](Batch& batch) { batch.faces.clear(); });
   if (used_ > kept) batches_.resize(kept);
-  used_ = 0;
+  used_ = triangles_ = 0;
+  last_.clear();
 }
 
 bool FaceBatches::mayBegin(size_t vertices) const {
@@ -24,18 +17,16 @@ bool FaceBatches::mayBegin(size_t vertices) const {
 }
 
 bool FaceBatches::add(const DrawKind& kind, size_t vertices, FunctionRef<void(FaceBatch&)> add) {
-  size_t at = used_;  // the last one of the kind, or a new one
-  while (at && batches_[at - 1].kind != kind) --at;
-  at = at ? at - 1 : used_;
+  const auto known = last_.find(kind);
+  const size_t at = known != last_.end() ? known->second : used_;
   const bool hasRoom = at < used_ ? batches_[at].faces.hasRoom(vertices) : mayBegin(vertices);
   const bool ordered = !used_ || at + 1 == used_ || kind.mayWaitBeside(batches_[0].kind);
   if (!hasRoom || !ordered) return false;
 
   const auto addTo = [&](size_t number) {
-    batches_.reserve(mostBatches);  // they stay where they are
     if (number == batches_.size()) batches_.emplace_back();
     Batch& batch = batches_[number];
-    if (number == used_) batch.kind = kind, ++used_;
+    if (number == used_) batch.kind = kind, last_[kind] = used_++;
     const FaceBatch::End begin = batch.faces.end();
     add(batch.faces);
     return FaceGroup{number, &batch.faces, begin, batch.faces.end(), kind.alphaLimit >= 0};
@@ -46,6 +37,7 @@ bool FaceBatches::add(const DrawKind& kind, size_t vertices, FunctionRef<void(Fa
     if (!mayBegin(vertices)) return false;
     group = addTo(used_);
   }
+  triangles_ += (group.end.indices - group.begin.indices) / 3;
   if (group.batch) order_.add(group);  // nothing comes before the first
   return true;
 }

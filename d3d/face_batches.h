@@ -3,8 +3,9 @@
 #pragma once
 
 #include <cstddef>
-#include <span>
-#include <vector>
+#include <deque>
+#include <functional>
+#include <unordered_map>
 
 #include "base/function_ref.h"
 #include "d3d/draw_kind.h"
@@ -21,8 +22,11 @@ class FaceBatches {
   };
 
   bool empty() const { return !used_; }
-  std::span<Batch> inOrder() { return std::span(batches_).first(used_); }
-  size_t triangles() const;
+  template <class Visit>
+  void forEach(Visit visit) {
+    for (size_t i = 0; i < used_; ++i) visit(batches_[i]);
+  }
+  size_t triangles() const { return triangles_; }
   // Whether those wait through which lines show that came before.
   bool lieOverLines() const { return used_ && batches_[0].kind.overLines; }
   void clear();
@@ -35,8 +39,15 @@ class FaceBatches {
  private:
   bool mayBegin(size_t vertices) const;
 
-  std::vector<Batch> batches_;
-  size_t used_ = 0;
+  struct Hash {  // most kinds differ in one of these
+    size_t operator()(const DrawKind& kind) const {
+      return std::hash<const void*>()(kind.texture.texture) ^ std::hash<ClipAreas::Area>()(kind.area);
+    }
+  };
+
+  std::deque<Batch> batches_;  // they stay where they are
+  size_t used_ = 0, triangles_ = 0;
+  std::unordered_map<DrawKind, size_t, Hash> last_;  // the number of the last batch of each kind
   FaceOrder order_;
 };
 

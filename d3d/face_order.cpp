@@ -102,8 +102,11 @@ void FaceOrder::collect(Noted& noted, const Box& part, std::vector<Face>& faces)
   forEachFace(noted.group, [&](const Vec3f& a, const Vec3f& b, const Vec3f& c) {
     const Packed p = turned(a), q = turned(b), r = turned(c);
     const Box box{_mm_min_ps(_mm_min_ps(p, q), r), _mm_max_ps(_mm_max_ps(p, q), r), part.near};
-    const Vec3f normal = cross(b - a, c - a) * *noted.turn, toEye = view_.isParallel() ? Vec3f{0, 0, 1} : -a;
-    if (dot(normal, toEye) >= 0 && shareAnArea(box, part))
+    const Vec3f normal = cross(b - a, c - a), toEye = view_.isParallel() ? Vec3f{0, 0, 1} : -a;
+    const float towards = dot(normal, toEye), side = *noted.turn != 0 ? towards * *noted.turn : std::fabs(towards);
+    // Seen along its plane a face covers no pixel.
+    constexpr float rounding = 0x1p-20f;
+    if (side > rounding * std::sqrt(dot(normal, normal) * dot(toEye, toEye)) && shareAnArea(box, part))
       faces.push_back({{unpacked(p), unpacked(q), unpacked(r)}, box});
   });
 }

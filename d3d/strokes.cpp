@@ -116,7 +116,23 @@ gpu::Area Strokes::place(const View& view, size_t first) const {
   return pixelsAround(all);
 }
 
+gpu::Area Strokes::pixels(const View& view) const {
+  Reach all = nowhere;
+  for (const uint32_t stroke : order_) {
+    constexpr float rounding = 1.0f / 64;
+    const uint32_t kind = stroke >> 29;
+    const float spare = kind == Thin::kind ? 1 : kind == Piece::kind ? 1 - rounding : 0;  // of their reach
+    Reach r = reachOf(stroke, view);
+    r.left += spare, r.top += spare, r.right -= spare, r.bottom -= spare;
+    all = d3d::around(all, r);
+  }
+  const auto pixel = [](float at) { return int32_t(std::clamp(at, -1e8f, 1e8f)); };
+  const int32_t x = pixel(std::ceil(all.left)), y = pixel(std::ceil(all.top));
+  return {x, y, pixel(std::floor(all.right)) + 1 - x, pixel(std::floor(all.bottom)) + 1 - y};
+}
+
 void Strokes::append(const Strokes& later) {
+  if (empty()) return void(*this = later);
   const auto begin = uint32_t(words_.size());
   words_.insert(words_.end(), later.words_.begin(), later.words_.end());
   for (const uint32_t stroke : later.order_) order_.push_back(stroke + begin);
@@ -369,21 +385,28 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
   };
   constexpr std::array picture{Format::BGRA8, Format::None, Format::None, Format::None};
   using enum LineTest;
-  for (const LineTest test : {ByDepth, Seen, Behind, Before, Hidden})
-    add(test, Part::All, Alike::None, Blend::Over, picture);
-  add(Middle, Part::All, Alike::None, Blend::NoColour, {});
-  for (const Alike alike : {Alike::Solid, Alike::Pieces, Alike::Thin, Alike::None}) {
+  const auto addByDepth = [&](Alike alike) {
     for (const Part part : {Part::Deep, Part::Soft}) add(ByDepth, part, alike, Blend::Over, picture);
-    if (alike != Alike::None) add(ByDepth, Part::All, alike, Blend::Over, picture);
-  }
-  for (const Alike alike : {Alike::None, Alike::Solid, Alike::Pieces, Alike::Thin, Alike::Faces})
     add(ByDepth, Part::Depth, alike, Blend::NoColour, picture);
-  for (const Blend blend : {Blend::Off, Blend::Over}) add(ByDepth, Part::All, Alike::Faces, blend, picture);
-  for (const LineTest test : {Seen, Behind, Before, Hidden})
-    add(test, Part::All, Alike::None, Blend::Over, picture, overPainted);
-  for (const size_t painted : {size_t(0), overPainted})
-    for (const LineTest test : {Seen, Behind, Before})
+    add(ByDepth, Part::All, alike, Blend::Over, picture);
+  };
+  const auto addWhereSeen = [&](size_t painted) {
+    for (const LineTest test : {Seen, Behind, Before}) {
+      add(test, Part::All, Alike::None, Blend::Over, picture, painted);
       add(test, Part::Depth, Alike::None, Blend::NoColour, picture, painted);
+    }
+    add(Hidden, Part::All, Alike::None, Blend::Over, picture, painted);
+  };
+  // Drawings, then lines in space, then edges.
+  add(ByDepth, Part::All, Alike::None, Blend::Over, picture);
+  add(ByDepth, Part::Depth, Alike::None, Blend::NoColour, picture);
+  addByDepth(Alike::Solid);
+  add(Middle, Part::All, Alike::None, Blend::NoColour, {});
+  addWhereSeen(0), addWhereSeen(overPainted);
+  addByDepth(Alike::Pieces), addByDepth(Alike::Thin);
+  for (const Part part : {Part::Deep, Part::Soft}) add(ByDepth, part, Alike::None, Blend::Over, picture);
+  for (const Blend blend : {Blend::Off, Blend::Over}) add(ByDepth, Part::All, Alike::Faces, blend, picture);
+  add(ByDepth, Part::Depth, Alike::Faces, Blend::NoColour, picture);
   for (const Part part : {Part::All, Part::Deep})
     for (const LineTest test : {ByDepth, Seen}) add(test, part, Alike::None, Blend::Multiply, picture);
   for (const Part part : {Part::All, Part::Depth}) add(ByDepth, part, Alike::None, Blend::NoColour, {});

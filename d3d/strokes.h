@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "d3d/depth_grid.h"
@@ -78,6 +79,13 @@ class Strokes {
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
   bool hasFaces() const { return has_.faces; }
+  // Whether both are drawn alike, down to the last bit of their depths.
+  bool areLike(const Strokes& other) const {
+    const auto look = [](const Strokes& s) {
+      return std::tuple(s.has_.alike, s.has_.characters, s.has_.faces, s.has_.softLines, s.has_.slopes);
+    };
+    return look(*this) == look(other);
+  }
   void clear() {
     words_.clear(), order_.clear(), depths_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0;
   }
@@ -111,6 +119,8 @@ class Strokes {
   gpu::Area place(const View& view);
   // Around those from one on.
   gpu::Area place(const View& view, size_t first) const;
+  // No more than they can change.
+  gpu::Area pixels(const View& view) const;
   // What came later, in the same view.
   void append(const Strokes& later);
   // Whether lines have several colours, which tell what of them comes first.

@@ -15,7 +15,7 @@ class D3D11Glib final : public DeviceGlib {
 
   bool bind(DeviceFrame& frame) override;
   void beginUpdate(const UpdateRecord& update) override;
-  void beginShadows() override { statistics_.paintShadows(), inShadows_ = true; }
+  void beginShadows() override { paintSteps(), statistics_.paintShadows(), inShadows_ = true; }
   void endShadows() override;
   int presentWithStats(int shown) override;
   void resetDrawCounters() override { statistics_.forgetTimeouts(); }

@@ -259,6 +259,58 @@ TEST_P(Device, DrawsDoNotGrowWithElements) {
   }
 }
 
+// Beside each other on the screen, where their order doesn't show.
+TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
+  const double eye[] = {200, -200, 400}, ahead[] = {0, 0.7, -0.7}, up[] = {0, 0.7, 0.7}, along[] = {1, 0, 0};
+  const float full[] = {1, 1, 1};
+  const std::vector<uint8_t> grey(4 * 16, 0x80);
+  constexpr int textures = 40, count = 400;
+  for (int i = 1; i <= textures; ++i) {
+    rd_defineTexture(uint32_t(i), nullptr, 4, 4, 0, 0, grey.data());
+    rd_defineFullRenderMaterial(i, full, nullptr, nullptr, 0.6, 0.4, 1, 0, 0, 0, 0, nullptr, 0);
+    rd_setRenderTexture(i, uint32_t(i), 0, nullptr, 2, 1);
+  }
+  const auto outline = [&](RDElement* e, int, const double* at) {
+    const double x = at[0], y = at[1], corners[] = {x, y, 0, x + 12, y, 0, x + 12, y + 9, 0};
+    rd_addShape(e, 3, corners, 1);
+  };
+  const auto icon = [&](RDElement* e, int i, const double* at) { rd_addIcon(e, 1 + i % 2, 0, at, along); };
+  // Those that touch share a plane, which is seen from its edge.
+  const auto box = [](RDElement* e, int, const double* at) {
+    double p[24];
+    for (int c = 0; c < 8; ++c)
+      p[3 * c] = at[0] + (c & 1) * 20, p[3 * c + 1] = at[1] + (c >> 1 & 1) * 15, p[3 * c + 2] = c / 4 * 5;
+    const int32_t sides[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
+    rd_addIndexedPolys(e, 4, 24, sides, nullptr, nullptr, p, nullptr, nullptr, nullptr, 0);
+  };
+  const struct {
+    const char* name;
+    std::function<void(RDElement*, int, const double*)> add;
+    std::function<void(RDView*)> look;
+    uint64_t draws;
+  } cases[] = {{"tilted areas with outlines", outline,
+                [&](RDView* v) {
+                  rd_defineCamera(v, eye, ahead, up, -200, 200, -150, 150, 10, 2000, 600, 0);
+                  rd_viewWireframe(v, 0, 1);
+                },
+                20},
+               {"icons of two kinds", icon, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 10},
+               {"boxes with many textures", box, [](RDView* v) { rd_viewSmooth(v, 0, 0x8000000C); }, textures + 5}};
+  for (const auto& each : cases) {
+    BoundView window(400, 300);
+    each.look(window.view);
+    for (int i = 0; i < count; ++i) {
+      const double at[] = {i % 20 * 20.0, i / 20 * 15.0, 0};
+      window.element(rd_defineFullMatSymb(0, 0xFFC080, 1, 0, 0, 0, 0, nullptr, 0, 1 + i % textures),
+                     [&](RDElement* e) { each.add(e, i, at); });
+    }
+    window.paint();
+    const uint64_t before = device->totals().all.draws;
+    window.paint();
+    EXPECT_LE(device->totals().all.draws - before, each.draws) << each.name;
+  }
+}
+
 // Solids that touch and sheets in one plane, with and without a texture by turns.
 TEST_P(Device, FacesByTurnsTakeFewDrawsAndKeepTheirOrderInAPlane) {
   const double eye[] = {80, -60, 90}, ahead[] = {-50, 60, -90}, up[] = {0, 0, 1};
