@@ -28,6 +28,7 @@ void D3D11Glib::prepare() {
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}}}, depth.get()};
   device_->prepare(draw);
+  prepareLater(families());  // also what follows
   draw.targets.colours = {{{colour.get()}, {layer[0]}, {layer[1]}, {layer[2]}}};
   device_->prepare(draw);
 
@@ -38,45 +39,54 @@ void D3D11Glib::prepare() {
   merge.targets = {{{{colour.get()}}}, nullptr};
   device_->prepare(merge);
   device_->flush();
-  prepareLater(families());
 }
 
 // The usual ones first.
 std::vector<gpu::DrawFamily> D3D11Glib::families() const {
   using enum gpu::Format;
   using gpu::Blend;
+  using shaders::AtOnce, shaders::CorrectsGamma, shaders::InShadows;
   std::vector<gpu::DrawFamily> all;
-  const auto addFaces = [&](uint32_t variant, std::array<gpu::Format, 4> targets, Blend blend) {
-    for (const uint32_t texels : {0u, shaders::Textured, shaders::Textured | shaders::Recoloured})
-      all.push_back({.vertex = shaders::surfaceVertex,
-                     .pixel = shaders::surface[variant | texels],
-                     .layout = &d3d::FaceBatch::layout,
-                     .colours = targets,
-                     .depth = true,
-                     .blend = blend});
+  const auto add = [&](uint32_t variant, std::array<gpu::Format, 4> targets, Blend blend) {
+    all.push_back({.vertex = shaders::surfaceVertex,
+                   .pixel = shaders::surface[variant],
+                   .layout = &d3d::FaceBatch::layout,
+                   .colours = targets,
+                   .depth = true,
+                   .blend = blend});
   };
-  for (const gpu::Format picture : {BGRA8, RGBA32F}) {  // the second for light that is measured
-    addFaces(0, {picture, RG32U, RG32F, RGBA8}, Blend::Off);
-    for (const uint32_t gamma : {0u, shaders::CorrectsGamma})
-      for (const uint32_t variant : {0u, shaders::Shadowed})
-        all.push_back({.vertex = d3d::screen::vertex, .pixel = shaders::merge[variant | gamma], .colours = {picture}});
-  }
-  for (const uint32_t light : {0u, shaders::AtOnce, shaders::AtOnce | shaders::CorrectsGamma}) {
-    for (const Blend blend : {Blend::Off, Blend::Over}) addFaces(light, {BGRA8}, blend);
-    addFaces(light, {BGRA8, RG32U, RG32F, RGBA8}, Blend::Over);  // glass with antialiasing
-  }
-  for (const uint32_t gamma : {0u, shaders::CorrectsGamma})
-    addFaces(shaders::AtOnce | shaders::InShadows | gamma, {BGRA8}, Blend::Over);
-  addFaces(shaders::Multiply, {BGRA8}, Blend::Multiply);
-  addFaces(0, {}, Blend::NoColour);
+  const auto addMerges = [&](gpu::Format picture, uint32_t gamma) {
+    for (const uint32_t variant : {0u, shaders::Shadowed})
+      all.push_back({.vertex = d3d::screen::vertex, .pixel = shaders::merge[variant | gamma], .colours = {picture}});
+  };
+  constexpr std::array layer{BGRA8, RG32U, RG32F, RGBA8}, measured{RGBA32F, RG32U, RG32F, RGBA8};
+  constexpr uint32_t texels[] = {0, shaders::Textured, shaders::Textured | shaders::Recoloured};
+
+  addMerges(BGRA8, 0);
   all.push_back(
       {.vertex = shaders::surfaceVertex, .layout = &d3d::FaceBatch::layout, .depth = true, .blend = Blend::NoColour});
+  for (const uint32_t t : texels) {
+    add(t, layer, Blend::Off);
+    for (const Blend blend : {Blend::Over, Blend::Off})
+      for (const uint32_t light : {0u, AtOnce}) add(t | light, {BGRA8}, blend);
+    add(t | shaders::Multiply, {BGRA8}, Blend::Multiply), add(t, {}, Blend::NoColour);
+    add(t | AtOnce | InShadows, {BGRA8}, Blend::Over);
+  }
+  addMerges(BGRA8, CorrectsGamma);
+  for (const uint32_t t : texels) {
+    for (const Blend blend : {Blend::Over, Blend::Off}) add(t | AtOnce | CorrectsGamma, {BGRA8}, blend);
+    add(t | AtOnce | InShadows | CorrectsGamma, {BGRA8}, Blend::Over);
+    for (const uint32_t light : {0u, AtOnce, AtOnce | CorrectsGamma})
+      add(t | light, layer, Blend::Over);  // glass with antialiasing
+  }
+  d3d11::Antialias::addFamilies(all);
   all.push_back({.vertex = d3d::screen::vertex,
                  .pixel = d3d::screen::pixel,
                  .colours = {RGBA8},
                  .depth = true,
                  .blend = Blend::Add});
-  d3d11::Antialias::addFamilies(all);
+  for (const uint32_t t : texels) add(t, measured, Blend::Off);
+  for (const uint32_t gamma : {0u, CorrectsGamma}) addMerges(RGBA32F, gamma);
   return all;
 }
 

@@ -45,31 +45,33 @@ void D3D9Glib::prepare() {
   prepareLater(families());
 }
 
+// The usual ones first.
 std::vector<gpu::DrawFamily> D3D9Glib::families() {
   using gpu::Blend, gpu::Format;
   std::vector<gpu::DrawFamily> all;
-  const auto addFaces = [&](uint32_t variant, Format target, Blend blend) {
-    for (const uint32_t texels : {0u, Textured, Textured | Recoloured})
-      all.push_back({.vertex = litShader,
-                     .pixel = surfaceShader(variant | texels),
-                     .layout = &d3d::FaceBatch::layout,
-                     .colours = {target},
-                     .depth = true,
-                     .blend = blend});
+  const auto add = [&](uint32_t variant, Format target, Blend blend) {
+    all.push_back({.vertex = litShader,
+                   .pixel = surfaceShader(variant),
+                   .layout = &d3d::FaceBatch::layout,
+                   .colours = {target},
+                   .depth = true,
+                   .blend = blend});
   };
-  for (const uint32_t gamma : {0u, CorrectsGamma}) {
-    for (const Blend blend : {Blend::Off, Blend::Over, Blend::NoColour}) addFaces(gamma, Format::BGRA8, blend);
-    addFaces(gamma | Multiply, Format::BGRA8, Blend::Multiply);
-    for (const Blend blend : {Blend::Off, Blend::Over}) addFaces(gamma, Format::RGBA16, blend);
-  }
   const auto addLight = [&](const gpu::Shader& light, Format target, bool depth) {
     all.push_back(
         {.vertex = d3d::screen::vertex, .pixel = light, .colours = {target}, .depth = depth, .blend = Blend::Add});
   };
+  constexpr uint32_t texels[] = {0, Textured, Textured | Recoloured};
+  for (const uint32_t gamma : {0u, CorrectsGamma})
+    for (const uint32_t t : texels) {
+      for (const Blend blend : {Blend::Off, Blend::Over, Blend::NoColour}) add(t | gamma, Format::BGRA8, blend);
+      add(t | gamma | Multiply, Format::BGRA8, Blend::Multiply);
+      for (const Blend blend : {Blend::Off, Blend::Over}) add(t | gamma, Format::RGBA16, blend);
+    }
   for (const gpu::Shader& light : lightShaders)
     for (const bool shadow : {true, false}) addLight(light, Format::RGBA16, shadow);
   addLight(lightShaders[0], Format::BGRA8, false);
-  addFaces(0, Format::RGBA32F, Blend::Off);  // light that is measured
+  for (const uint32_t t : texels) add(t, Format::RGBA32F, Blend::Off);  // light that is measured
   return all;
 }
 

@@ -6,6 +6,7 @@
 #include <exception>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "base/signals_blocked.h"
 
@@ -14,23 +15,25 @@ namespace gpu {
 struct Background::Worker {
   const pid_t process = getpid();  // a forked child has no such thread
   std::atomic<bool> ends = false;
-  std::thread thread;
+  std::function<bool()> step;
+  std::vector<std::thread> threads;
 };
 
 Background::Background() = default;
 Background::~Background() { stop(); }
 
-void Background::start(std::function<bool()> step) {
+void Background::start(unsigned threads, std::function<bool()> step) {
   stop();
   const SignalsBlocked here;
   try {
-    auto made = std::make_unique<Worker>();
-    made->thread = std::thread([step = std::move(step), &ends = made->ends] {
-      try {
-        while (!ends && step()) {}
-      } catch (const std::exception&) {}  // without memory: who needs it makes it
-    });
-    worker_ = std::move(made);
+    worker_ = std::make_unique<Worker>();
+    worker_->step = std::move(step), worker_->threads.reserve(threads);
+    while (worker_->threads.size() < threads)
+      worker_->threads.emplace_back([&worker = *worker_] {
+        try {
+          while (!worker.ends && worker.step()) {}
+        } catch (const std::exception&) {}  // without memory: who needs it makes it
+      });
   } catch (const std::exception&) {}
 }
 
@@ -38,7 +41,7 @@ void Background::stop() {
   if (!worker_) return;
   if (worker_->process != getpid()) return void(worker_.release());  // nobody can end it
   worker_->ends = true;
-  worker_->thread.join();
+  for (std::thread& thread : worker_->threads) thread.join();
   worker_.reset();
 }
 

@@ -1,4 +1,4 @@
-// Work that nobody waits for, on a thread of its own.
+// Work that nobody waits for, on threads of its own.
 #pragma once
 
 #include <functional>
@@ -11,10 +11,10 @@ class Background {
   Background();
   ~Background();
 
-  // Calls `step` until it returns false. What was begun before goes no further. Without memory for a thread nothing is
-  // done.
-  void start(std::function<bool()> step);
-  // Waits for the step that is under way.
+  // So many threads call `step` until it returns false. What was begun before goes no further. Without memory for
+  // threads fewer do it, or none.
+  void start(unsigned threads, std::function<bool()> step);
+  // Waits for the steps that are under way.
   void stop();
 
  private:

@@ -16,9 +16,9 @@ struct DrawFamily {
   Blend blend = Blend::Off;
 };
 
-// Makes what these draws need in the background, in this order; a draw that comes before waits for its own alone. Call
-// it when a draw was prepared, once for a device. Where the driver is a program that would only take memory, and is left
-// out.
+// Makes what these draws need in the background, in this order. A draw that comes before waits for its own alone, and
+// the next ones are those named after it: so name together what is drawn together. Call it when a draw was prepared,
+// once for a device. Where the driver is a program that would only take memory, and is left out.
 void prepareLater(Device& device, std::vector<DrawFamily> families);
 // How many families have been drawn that were not named there.
 uint64_t unforeseenFamilies(const Device& device);

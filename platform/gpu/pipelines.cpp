@@ -1,6 +1,7 @@
 #include "platform/gpu/pipelines.h"
 
 #include <algorithm>
+#include <thread>
 #include <utility>
 
 #include "base/restore.h"
@@ -118,14 +119,34 @@ bool Pipelines::make(Made& made, const DrawFamily& family) {
 }
 
 void Pipelines::prepareLater(std::vector<DrawFamily> families) {
-  for (const DrawFamily& family : families) placeOf(keyOf(family));
+  core_.background.stop();
+  later_.clear(), next_ = soon_ = soonEnd_ = 0;
+  for (const DrawFamily& family : families) {
+    Made& made = placeOf(keyOf(family)).first;
+    later_.push_back({family, &made}), made.after = later_.size();
+  }
   if (!core_.compilesAhead) return;
-  core_.background.start([this, families = std::move(families), next = size_t(0)]() mutable {
-    if (next == families.size()) return false;
-    const DrawFamily& family = families[next++];
-    make(placeOf(keyOf(family)).first, family);
-    return true;
-  });
+  constexpr unsigned most = 4;
+  core_.background.start(std::clamp(std::thread::hardware_concurrency() / 2, 1u, most), [this] { return makeNext(); });
+}
+
+bool Pipelines::makeNext() {
+  Later* now = nullptr;
+  {
+    const std::lock_guard hold(lock_);
+    while (!now && next_ < later_.size()) {
+      Later& later = later_[soon_ < soonEnd_ ? soon_++ : next_++];
+      if (!std::exchange(later.begun, true)) now = &later;
+    }
+  }
+  if (now) make(*now->made, now->family);
+  return now != nullptr;
+}
+
+void Pipelines::hurryAfter(const Made& made) {
+  constexpr size_t many = 12;
+  const std::lock_guard hold(lock_);
+  if (made.after) soon_ = made.after, soonEnd_ = std::min(soon_ + many, later_.size());
 }
 
 const Pipeline* Pipelines::find(const Draw& draw) {
@@ -137,6 +158,7 @@ const Pipeline* Pipelines::find(const Draw& draw) {
   if (found.state != Made::Ready) {
     const bool refused[] = {isRefused(family.vertex), isRefused(family.pixel)};
     if (refused[0] || refused[1]) return nullptr;
+    hurryAfter(found);
     while (!make(found, family) && found.state != Made::Ready) waitWhile(found.state, Made::UnderWay);
     if (found.state != Made::Ready) return nullptr;
   }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <mutex>
 #include <unordered_map>
+#include <vector>
 
 #include "platform/gpu/core.h"
 #include "platform/gpu/families.h"
@@ -60,13 +61,21 @@ class Pipelines {
     enum : int { Missing, UnderWay, Ready };
     std::atomic<int> state = Missing;
     Pipeline pipeline;
+    size_t after = 0;  // where those begin that are named after it
+  };
+  struct Later {
+    DrawFamily family;
+    Made* made;
+    bool begun = false;
   };
   Core& core_;
   VkDescriptorSetLayout bindings_ = nullptr;
   VkPipelineLayout layout_ = nullptr;
-  std::mutex lock_;  // of these two; what they hold stays where it is
+  std::mutex lock_;  // of these; what the first two hold stays where it is
   std::unordered_map<const uint32_t*, Module> modules_;
   std::unordered_map<PipelineKey, Made, Hash> made_;
+  std::vector<Later> later_;
+  size_t next_ = 0, soon_ = 0, soonEnd_ = 0;  // of those; `soon_` comes first
   uint64_t unforeseen_ = 0;
   PipelineKey lastKey_{};
   const Pipeline* last_ = nullptr;
@@ -77,6 +86,9 @@ class Pipelines {
   // False when somebody else makes it, or has made it.
   bool make(Made& made, const DrawFamily& family);
   Pipeline make(const DrawFamily& family);
+  bool makeNext();
+  // What is named right after one is mostly drawn with it, and is made next.
+  void hurryAfter(const Made& made);
 };
 
 }  // namespace gpu
