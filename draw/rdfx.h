@@ -158,9 +158,22 @@ struct RingStack : RingSurface {
   float v = 0, vStep = 0;         // of the first ring, and from one to the next
 };
 
+// What the one who asks for a drawing wants of its geometry beside what the view shows. Without all of them he wants
+// the picture: what is too small for a pixel or lies beside the view may be drawn simpler, or not at all.
+struct Wanted {
+  bool paths = false;      // lines and outlines whole and as curves, for a page of any size
+  bool places = false;     // those near the cursor, also of fills that are not painted
+  bool triangles = false;  // areas and surfaces as nothing else: without outlines and textures
+  bool normals = false;    // of surfaces, though they are triangles
+
+  bool picture() const { return !paths && !places && !triangles; }
+};
+
 class RDFX {
  public:
   virtual ~RDFX() = default;
+
+  const Wanted& wanted() const { return wanted_; }
 
   // Binds the object to a context for one paint, locate or export; all options go back to their defaults.
   virtual void attach(RDDrawContext* context, int32_t mode) = 0;
@@ -221,7 +234,8 @@ class RDFX {
   virtual void lines(const LineSet& set) = 0;
   virtual void faces(const FaceSet& set) = 0;
   virtual void mesh(const MeshView& mesh) = 0;
-  // Characters in the stroke state, where a back end fills their areas; else they are drawn as faces.
+  // Characters and the areas of wide lines in the stroke state, where a back end fills them with soft sides; else they
+  // are drawn as faces.
   virtual bool fillsGlyphs() const { return false; }
   virtual void glyphs(const GlyphRun&) {}
   virtual void ellipse(const EllipseSet& set) = 0;
@@ -230,6 +244,9 @@ class RDFX {
   virtual void cone(const ConeSet&) {}
   virtual void ringStack(const RingStack&) {}
   virtual void surface(const TessLists&) {}  // segments are its edges; vertices get their numbers where they have none
+
+ protected:
+  Wanted wanted_;  // follows from what it is attached for
 };
 
 // Line strings drawn in its time are pieces of one line: they are joined at its end, those of pieces with the others.

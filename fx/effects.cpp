@@ -21,6 +21,11 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
   context_ = context;
   mode_ = mode;
   options = {};
+  wanted_ = {.paths = exports(), .places = mode == FxMode::Locate};
+  if (wanted_.places) {
+    wanted_.triangles = context->locate.mode & LocateBit::Faces;
+    wanted_.normals = context->locate.mode & LocateBit::Normals;
+  }
   helper_.dropEdges();
   deferred_.clear();
   sink_ = painter();
@@ -46,6 +51,7 @@ void RDFXImp::detach() {
 void RDFXImp::collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) {
   if (!context_) return;
   const Restore mode(mode_, int32_t(FxMode::Area));
+  const Restore wanted(wanted_, Wanted{.triangles = true});
   const Restore sink(sink_, static_cast<Sink*>(&area_));
   const Restore given(options, DrawOptions());
   area_.triangles = &triangles;

@@ -24,8 +24,6 @@ std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
   RDDrawContext& context = view.drawContext;
   const Restore mask(context.drawingClipMask, true);
   const Restore pass(context.pass);
-  const Restore mode(context.locate.mode, uint32_t(LocateBit::Faces));
-  const Restore vectors(context.vectorMode, false);
   const Restore wireframe(view.renderState.wireframeDisplay, 0);
   context.fx->collectFaces(triangles, [&] {
     for (ElementRecord& record : records(boundary)) {

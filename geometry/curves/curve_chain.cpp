@@ -281,7 +281,7 @@ void drawCurveChain(RDDrawContext& context, const CurveChain& chain) {
   if (n < 2) return;
   // In vector output only widths of the drawing itself become outlines.
   const bool worldWidth = context.symbology && context.symbology->flags & symb::WorldWidth;
-  if (context.vectorMode && !worldWidth)
+  if (context.fx->wanted().paths && !worldWidth)
     return clipContoursToView(context, chain, PathMode::Open, context.renderState->exports.curves,
                               context.renderState->exportCurveTolerance);
   const bool polyline = chain.pieces.empty() && (chain.segmentCount == 0 || (n - 1) / chain.segmentCount < 2);

@@ -45,19 +45,13 @@ void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
   drawCurvePolyline(context, n, points.data(), closed ? uint32_t(LineFlag::SmoothOutline) : 0);
 }
 
-void fillEllipse(RDDrawContext& context, const Ring& ring, const Ring* texture) {
-  const Vec3f normal = normalized(cross(ring.a, ring.b));
-  context.fx->setTransformPoints(false);
-  context.fx->filledEllipse({.ring = ring, .normal = &normal, .texCoords = texture});
-}
-
 // Dashes are counted in pixels from point to point: they stay in their places where the points do. So do the corners of
 // what fits into the view, wherever its border cuts it.
 bool needsConics(const RDDrawContext& context, const Ring& ring) {
   const bool dashed = context.lineMethod == LineMethod::BackEnd
                           ? context.lineStyle != nullptr
                           : context.lineMethod == LineMethod::Stroker && strokeNeedsDistances(context);
-  if (context.vectorMode || context.displayContext->clipPathMode() || dashed) return true;
+  if (context.fx->wanted().paths || context.displayContext->clipPathMode() || dashed) return true;
   const RDRenderState& view = *context.renderState;
   return !context.insideView && !(projectedSize(context, ring) <= float(view.viewport.w + view.viewport.h));
 }
@@ -66,7 +60,7 @@ bool needsConics(const RDDrawContext& context, const Ring& ring) {
 
 void Wire::draw(RDDrawContext& context) {
   if (isPartBeside(points.first(count), context) || !context.passNow(context.pass.line)) return;
-  if (count < 3 || !context.subPixel || context.vectorMode) {
+  if (count < 3 || !context.subPixel || context.fx->wanted().paths) {
     // A wide line that comes back to its start has a joint there, not two blunt ends.
     const PointArray all = points.first(count);
     const bool closes = context.lineMethod == LineMethod::BackEnd && count > 3 && all[0] == all[count - 1];
@@ -143,7 +137,7 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
 }  // namespace
 
 void drawPoints(RDDrawContext& context, const PointArray& points, const uint8_t* colors) {
-  if (context.vectorMode) return exportPoints(context, points, colors);
+  if (context.fx->wanted().paths) return exportPoints(context, points, colors);
   // Smooth points are discs; a cloud of them would blur.
   const bool smooth = !points.is3d() || points.size() == 1;
   if (context.glib) context.glib->pointShape = smooth && context.renderState->smoothLines ? 0 : 1;
@@ -186,7 +180,6 @@ void FullEllipse::draw(RDDrawContext& context) {
     area.fill = filled;
     return drawRegion(context, area, decision);
   }
-  if (context.locate.mode & LocateBit::Faces) return fillEllipse(context, ring, nullptr);
   drawFilledArea(
       context, decision, cross(axisA, axisB), [&] { drawRing(context, ring, true); },
       [&](bool, bool faces) {
@@ -207,7 +200,9 @@ void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
   const Mat3f& toView = context.placement.rotation;
   TextureLengths lengths(*context.fx);
   if (context.fillTexture) lengths.set(2 * length(toView * axisA), 2 * length(toView * axisB));
-  fillEllipse(context, ring, &texture);
+  const Vec3f normal = normalized(cross(ring.a, ring.b));
+  context.fx->setTransformPoints(false);
+  context.fx->filledEllipse({.ring = ring, .normal = &normal, .texCoords = &texture});
 }
 
 RDGeom* FullEllipse::clone(GenericPool& pool) const {

@@ -79,7 +79,7 @@ bool drawDot(RDDrawContext& context, const PointArray& points) {
   });
   if (hasLength || !s || context.lineMethod == LineMethod::Thin) return false;
   const bool worldWidth = s->flags & symb::WorldWidth;
-  if (context.vectorMode && !worldWidth) return false;
+  if (context.fx->wanted().paths && !worldWidth) return false;
   const RDRenderState& view = *context.renderState;
   const Vec3f p = context.placement.toView(to<float>(points[0]));
   const float pixel = (view.def.perspective ? -p.z / view.def.distance : 1) / view.pixelsPerUnit[0];
@@ -97,7 +97,7 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
   const size_t n = points.size();
   if (n < 2 || drawDot(context, points)) return;
   const bool worldWidth = context.symbology && context.symbology->flags & symb::WorldWidth;
-  if (context.lineMethod == LineMethod::Stroker && (!context.vectorMode || worldWidth))
+  if (context.lineMethod == LineMethod::Stroker && (!context.fx->wanted().paths || worldWidth))
     return strokeLineString(context, points);
 
   if (context.insideView) return drawInView(context, points, joinWord);

@@ -43,7 +43,7 @@ SoftArea::SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory)
       pixels_(&memory) {}
 
 bool SoftArea::isWanted(const RDDrawContext& context) {
-  return context.renderState->smoothLines && !context.vectorMode && !context.locate.mode && context.fx->fillsGlyphs();
+  return context.renderState->smoothLines && context.fx->fillsGlyphs();
 }
 
 inline float SoftArea::growth(const Vec3f& p) const {

@@ -8,6 +8,7 @@
 
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
+#include "draw/rdfx.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/curves/stroke_chain.h"
 
@@ -171,7 +172,7 @@ void StrokeChain::fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, cons
   const auto triangle = [&] { output_.triangle(arc[0], arc[3], mix(c0, c1, 0.5f)); };
   // Of a very wide line most arcs lie beside the view: nobody sees how round they are.
   const RDRenderState& view = *context_.renderState;
-  if (!context_.vectorMode && style_.maxHalfWidth * view.pixelsPerUnit[0] > 64) {
+  if (!context_.fx->wanted().paths && style_.maxHalfWidth * view.pixelsPerUnit[0] > 64) {
     const std::array points{arc[0].p, arc[1].p, arc[2].p, arc[3].p, c0.p, c1.p};
     const ViewMargin margin = pixelMargin(view, 4);
     if (isOutsideView(view, points, margin)) return;

@@ -20,10 +20,10 @@
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),
       style_(style),
-      paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes),
+      paths_(context.fx->wanted().paths && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes),
       memory_(context.drawMemory),
       isSoft_(style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) {
-  if (context.vectorMode) {
+  if (context.fx->wanted().paths) {
     context.use(Role::Stroke), outline_.emplace(context);
     const Piece piece = pieceOf(context);
     const bool waits = piece == Piece::Glass && context.fx->keepsFills();  // for what shows through

@@ -27,7 +27,7 @@ SurfaceParts decide(RDDrawContext& context, uint32_t flags) {
     SurfaceParts p;
     const bool fillsHidden = context.element && context.element->flags & ElementFlag::NoHiddenEdges;
     if (pass.visibleEdges || fillsHidden) p.edges = context.passNow(pass.outline);
-    p.faces = !fillsHidden && !(context.locate.mode && context.fillHidden) && context.passNow(pass.fill);
+    p.faces = !fillsHidden && !(context.fx->wanted().places && context.fillHidden) && context.passNow(pass.fill);
     if (context.solidOnly())
       p = {.faces = true};
     else if (p.edges && p.faces)
@@ -69,7 +69,7 @@ void TriFace::draw(RDDrawContext& context) {
     display.drawPolygons(edges, faces, whole.groupCount, whole.groups);
   };
 
-  if (context.locate.mode & LocateBit::Faces) {
+  if (fx.wanted().triangles) {
     fx.setTransformPoints(true);
     return draw(true, true, nullptr, nullptr);
   }

@@ -15,7 +15,7 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   const PassSwitches pass = context.pass;
   const bool wireframe = context.renderState->wireframeDisplay;
   const bool fillsHidden = wireframe && context.element && context.element->flags & ElementFlag::NoHiddenEdges;
-  const bool picksEdges = wireframe && context.locate.mode && !(context.locate.mode & LocateBit::Faces);
+  const bool picksEdges = wireframe && context.fx->wanted().places && !context.fx->wanted().triangles;
   const bool clipped = context.displayContext->clipPathMode();
 
   FillDecision d;
@@ -75,6 +75,7 @@ bool facesTheEye(const RDDrawContext& context, const Vec3f& normal) {
 void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& normal, FunctionRef<void()> outline,
                     FunctionRef<void(bool edges, bool faces)> area) {
   RDFX& fx = *context.fx;
+  if (fx.wanted().triangles) return area(false, true);
   const RDRenderState& view = *context.renderState;
   const Restore lineMethod(context.lineMethod, context.edgesOn ? context.edgeMethod : context.lineMethod);
   const bool edges = d.outline && !view.wireframeDisplay, both = d.outline && d.fill;
@@ -90,7 +91,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
     fx.setSoftRims(true);
     outline();
   }
-  const bool paints = context.glib && !context.vectorMode && !context.locate.mode;
+  const bool paints = context.glib && fx.wanted().picture();
   if (both && paints && !view.linesWait()) {
     const auto fill = [&] { area(false, true); };
     const uint32_t kind = context.passKind;
@@ -110,7 +111,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   if (d.fill || cutEdges) area(cutEdges, d.fill);
   if (!d.outline) return;
   // An outline that nobody sees is found along its middle alone.
-  const bool isUnseen = d.fill && context.locate.mode && context.symbology && !outlinesFill(context);
+  const bool isUnseen = d.fill && fx.wanted().places && context.symbology && !outlinesFill(context);
   const Restore symbology(context.symbology, isUnseen ? &defaultMatSymb : context.symbology);
   if (isUnseen) context.lineMethod = LineMethod::Thin;
   outline();

@@ -15,6 +15,7 @@
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/placed_faces.h"
+#include "draw/rdfx.h"
 #include "draw/thinning.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
@@ -254,9 +255,8 @@ void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool f
 }
 
 void drawRegion(RDDrawContext& context, const Region& region, const FillDecision& decision) {
-  if (context.locate.mode & LocateBit::Faces) return fillRegion(context, region, false, true);
   const CurveChain outline = region.outline();
-  if (context.vectorMode)
+  if (context.fx->wanted().paths)
     return exportArea(context, outline, region.fill > 0, decision,
                       [&](bool edges, bool faces) { fillRegion(context, region, edges, faces); });
   drawFilledArea(
@@ -270,7 +270,7 @@ void drawRegion(RDDrawContext& context, const Region& region) {
     return;
   }
   // A negative word fills in wireframe display only what is looked for.
-  const int16_t fill = region.fill < 0 && !context.locate.mode ? int16_t(0) : region.fill;
+  const int16_t fill = region.fill < 0 && !context.fx->wanted().places ? int16_t(0) : region.fill;
   if (const FillDecision decision = decideFill(context, fill, region.points.xy)) drawRegion(context, region, decision);
 }
 

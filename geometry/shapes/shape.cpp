@@ -102,9 +102,7 @@ void Shape::draw(RDDrawContext& context) {
   if (drawAlphaOutline(context, *this)) return;
   FillDecision decision = decideFill(context, fill, points.xy);
   if (!decision) return;
-  if (context.locate.mode & LocateBit::Faces) return drawTriangles(context, *this, false, true);
-
-  if (context.vectorMode)
+  if (context.fx->wanted().paths)
     return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision,
                       [&](bool edges, bool faces) { drawTriangles(context, *this, edges, faces); },
                       {indices, indexCount});

@@ -2,6 +2,7 @@
 
 #include "display/display_context.h"
 #include "draw/draw_context.h"
+#include "draw/rdfx.h"
 
 SurfaceParts surfacePass(RDDrawContext& context) {
   const PassSwitches pass = context.pass;
@@ -11,8 +12,7 @@ SurfaceParts surfacePass(RDDrawContext& context) {
     parts.edges = pass.visibleEdges;
     parts.hiddenEdges = pass.hiddenEdges;
   }
-  const bool bare = context.locate.mode & LocateBit::Faces;
-  if (context.locate.mode ? bare : !view.wireframeDisplay) parts.faces = context.passNow(pass.fill);
+  if (context.fx->wanted().triangles || !view.wireframeDisplay) parts.faces = context.passNow(pass.fill);
   parts.cutEdges = parts.edges && !parts.faces && context.displayContext->clipPathMode() &&
                    !(view.viewAttributes & ViewBit::NoCutEdges);
   return parts;

@@ -77,13 +77,13 @@ void fillArea(RDDrawContext& context, const Region& area) {
     context.fx->setLineState(true);
     drawRegion(context, area, {.fill = true});
   };
-  if (!context.vectorMode) return fill();
+  if (!context.fx->wanted().paths) return fill();
   clipContoursToView(context, area.outline(), PathMode::Outline, context.renderState->exports.polygons);
   noteSentArea(context, fill);
 }
 
 void drawGlyph(RDDrawContext& context, const Glyph& glyph, const TexturePlaneRecord& frame) {
-  if (!glyph.filled() && !context.vectorMode && pixelsPerUnit(context) <= smallestLines) {
+  if (!glyph.filled() && !context.fx->wanted().paths && pixelsPerUnit(context) <= smallestLines) {
     const Vec2f a = glyph.low, b = glyph.high;
     const std::array scribble{a, Vec2f{b.x, a.y}, Vec2f{a.x, b.y}, b};
     return drawLines(context, scribble);
@@ -222,7 +222,7 @@ bool exported(RDDrawContext& context, const Text& text) {
 
 void Text::draw(RDDrawContext& context) {
   if (context.passNow(context.pass.text) < 1) return;
-  if (context.vectorMode && exported(context, *this)) {
+  if (context.fx->wanted().paths && exported(context, *this)) {
     const Restore sent(context.textSent, true);
     return noteSentArea(context, [&] { draw(context); });
   }
@@ -239,7 +239,7 @@ void Text::draw(RDDrawContext& context) {
   const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;
   const bool shown = showsAreas(context), areas = shown && context.fx->fillsGlyphs();
   // What is looked for has the outline that is painted.
-  const bool plain = !areas && !context.renderState->smoothText && !(shown && context.locate.mode);
+  const bool plain = !areas && !context.renderState->smoothText && !(shown && context.fx->wanted().places);
   const TexturePlaneRecord frame = count ? characterFrame(*this) : TexturePlaneRecord();
   DrawMemory memory(context.drawMemory);
   const ViewMargin margin = lineMargin(context);

@@ -76,8 +76,8 @@ Vec3f capAcross(const Ring& cap, Vec3f inward) { return dot(cross(cap.a, cap.b),
 
 SolidPass::SolidPass(RDDrawContext& context)
     : parts(surfacePass(context)),
-      bare(context.locate.mode & LocateBit::Faces),
-      shaped(!bare || context.locate.mode & LocateBit::Normals),
+      bare(context.fx->wanted().triangles),
+      shaped(!bare || context.fx->wanted().normals),
       textured(context.fillTexture && parts.faces && !bare),
       context_(context) {
   context.fx->setTransformPoints(false);
@@ -118,7 +118,7 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
 size_t SolidPass::rowsOf(const ConeSet& cone) const {
   constexpr double most = 32;
   const float first = length(cone.rings[0].a), last = length(cone.rings[1].a), larger = std::max(first, last);
-  if (!textured || context_.vectorMode || !(larger > 0)) return 1;
+  if (!textured || context_.fx->wanted().paths || !(larger > 0)) return 1;
   // A ring has the fewer segments for a pixel the larger it is.
   const size_t segments = std::max(cone.rings[0].segments, cone.rings[1].segments);
   const double narrows = double(segments) / std::numbers::pi * double(std::fabs(first - last) / larger);
