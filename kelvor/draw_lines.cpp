@@ -31,7 +31,7 @@ void RDKelvor::prepareLines(bool coloured) {
 // The lines of the draw that was prepared.
 void RDKelvor::layOut(uint32_t flags) {
   kelvor::LineStyle style(look_, seen_.view, flags);
-  style.patternScale = dashScale(style.anchored);
+  if (style.pattern) style.patternScale = dashScale(style.anchored);
   draw_.state.useScaledPattern = style.anchored, draw_.state.smoothed = style.smoothed;
   lines_.begin(style, flags);
   lines_.use(vertices_, seen_.projection, colours_, multiplyPass_ ? &look_.alpha : nullptr);

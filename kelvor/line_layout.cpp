@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/clip_params.h"
-#include "base/point_array.h"
 
 namespace kelvor {
 
@@ -19,12 +18,6 @@ namespace {
 bool inOnePixel(const Vec3f& a, const Vec3f& b) { return std::abs(a.x - b.x) < 1 && std::abs(a.y - b.y) < 1; }
 
 }  // namespace
-
-LineStyle::LineStyle(const Look& look, const KelvorView& view, uint32_t flags)
-    : width(look.width),
-      pattern(look.style),
-      anchored(look.style && (view.anchorPatterns || flags & LineFlag::ScaledPattern)),
-      smoothed(look.smoothing) {}
 
 void LineLayout::begin(const LineStyle& style, uint32_t flags) {
   style_ = style;

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "base/point_array.h"
 #include "base/vec.h"
 #include "draw/look.h"
 #include "kelvor/line_receiver.h"
@@ -26,7 +27,11 @@ struct LineStyle {
 
   LineStyle() = default;
   // Of lines that are drawn with these flags; without the scale.
-  LineStyle(const Look& look, const KelvorView& view, uint32_t flags);
+  LineStyle(const Look& look, const KelvorView& view, uint32_t flags)
+      : width(look.width),
+        pattern(look.style),
+        anchored(look.style && (view.anchorPatterns || flags & LineFlag::ScaledPattern)),
+        smoothed(look.smoothing) {}
 };
 
 class LineLayout {

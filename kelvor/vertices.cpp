@@ -14,26 +14,24 @@ T* room(std::vector<T>& store, size_t n) {
 
 }  // namespace
 
-void Vertices::load(const PointArray& points, const Vec3f* itsNormals, VertexSet set, const RDDrawContext& context) {
+void Vertices::load(const PointArray& points, const Vec3f* itsNormals, const VertexSet& rest,
+                    const RDDrawContext& context) {
   const KelvorPlacement place = readPlacement(context);
-  set.count = points.size();
-  if (itsNormals) {
+  const size_t n = points.size();
+  Vec3f *const out = room(positionStore_, n), *const turned = itsNormals ? room(normalStore_, n) : nullptr;
+  if (turned) {
     const PackedTurn toView(place.normals);
-    Vec3f* const out = room(normalStore_, set.count);
-    for (size_t i = 0; i < set.count; ++i) store(out[i], toView(itsNormals[i]));
-    set.normals = out;
+    for (size_t i = 0; i < n; ++i) store(turned[i], toView(itsNormals[i]));
   }
-  Vec3f* const out = room(positionStore_, set.count);
-  set.positions = out;
   const PackedPlacement toView(place.rotation, place.origin);
   points.visit([&](const auto* from) {
-    for (size_t i = 0; i < set.count; ++i)
+    for (size_t i = 0; i < n; ++i)
       if constexpr (sizeof(from->x) == sizeof(double))
         out[i] = to<float>(place.rotationD * PointArray::widened(from[i]) + place.translation);
       else
         store(out[i], toView(from[i]));
   });
-  load(set);
+  load({.count = n, .positions = out, .normals = turned, .colours = rest.colours, .texCoords = rest.texCoords});
 }
 
 const Vec3f* Vertices::expand(size_t n, const uint8_t* rgb, const float (&values)[256]) {

@@ -25,8 +25,8 @@ struct VertexSet {
 class Vertices : public VertexSet {
  public:
   void load(const VertexSet& set) { static_cast<VertexSet&>(*this) = set, onRaster_ = false, codes = nullptr; }
-  // With positions and perhaps normals in element coordinates.
-  void load(const PointArray& points, const Vec3f* itsNormals, VertexSet set, const RDDrawContext& context);
+  // With positions and perhaps normals in element coordinates, and the colours and texture coordinates of a set.
+  void load(const PointArray& points, const Vec3f* itsNormals, const VertexSet& rest, const RDDrawContext& context);
   // Colours of bytes, red, green and blue, which stay until the next call. `values`: of each byte.
   const Vec3f* expand(size_t n, const uint8_t* rgb, const float (&values)[256]);
   // Room for vertices that the caller fills, until the next load.
