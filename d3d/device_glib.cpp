@@ -184,6 +184,11 @@ void DeviceGlib::beginDepthOnlyPass() {
   RDGlibD3D::beginDepthOnlyPass();
 }
 
+void DeviceGlib::endNoColorPass(Colourless why) {
+  if (drawsDepthAlone()) flushFaces(), flushLines(true);
+  RDGlibD3D::endNoColorPass(why);
+}
+
 void DeviceGlib::forgetLoans() {
   placedLights_ = {};
   projectionChanged_ = true;
@@ -328,7 +333,9 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
       kind.pass == d3d::Pass::Solid && context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
   if (keepsTogether) return {kind, style};
   enter(kind.pass);
-  if (lineGroups_ && !kind.colour) finishDraws();
+  // What leaves its depths alone does so in any order.
+  const bool inAnyOrder = drawsDepthAlone() && kind.pass == d3d::Pass::Solid;
+  if (lineGroups_ && !kind.colour && !(inAnyOrder && !lines_[lineGroups_ - 1].kind.colour)) finishDraws();
   return {kind, style};
 }
 

@@ -58,6 +58,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void beginLaterPasses() override;
   void beginSoftPass() override;
   void beginDepthOnlyPass() override;
+  void endNoColorPass(Colourless why) override;
 
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float alpha) override;

@@ -169,8 +169,18 @@ Reach Strokes::reachOver(const Mask& slope, uint32_t stroke, const View& view) c
   const float x = slope.dzdx, y = slope.dzdy;
   Reach r = reachOf(stroke, view);
   if (x == 0 && y == 0) return r;
+  constexpr float rounding = 0x1p-17f;
+  if (stroke >> 29 == Thin::kind) {  // it is as deep as its middle, up to a pixel beside that
+    const Thin t = recordOf<Thin>(stroke);
+    const float n = float(t.flags >> 16) - 1, along = float(t.along), across = float(t.across);
+    const float first = t.flags & Smooth ? t.m : across;
+    const float rise = t.flags & Smooth ? t.dm : (t.flags & Up ? -1.0f : 1.0f) * float(t.slope) / float(t.full);
+    const float u = t.flags & AlongX ? x : y, v = t.flags & AlongX ? y : x, step = t.flags & Back ? -u : u;
+    const float from = t.z - u * along - v * first, to = from + n * (t.dz - step - v * rise);
+    r.far = std::min(from, to) + std::fabs(x) + std::fabs(y) + rounding, r.near = std::max(from, to);
+    return r;
+  }
   if (isCharacter(stroke)) {
-    constexpr float rounding = 0x1p-17f;
     const Mask m = recordOf<Mask>(stroke);
     const float z = m.z - x * float(m.x) - y * float(m.y);
     const float across = (m.dzdx - x) * float(m.width), down = (m.dzdy - y) * float(m.height);

@@ -275,6 +275,22 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
     rd_addShape(e, 3, corners, 1);
   };
   const auto icon = [&](RDElement* e, int i, const double* at) { rd_addIcon(e, 1 + i % 2, 0, at, along); };
+  const auto line = [](RDElement* e, const double* at) {
+    const double ends[] = {at[0], at[1], 0, at[0] + 24, at[1] + 9, 0};
+    rd_addLineStrip(e, 2, ends);
+  };
+  const auto clear = [&](RDElement* e, int i, const double* at) {
+    rd_setElemMatSymb(e, rd_defineMatSymb(0x800000FF, 0x8080C0FF, 1, 0));
+    i % 2 ? line(e, at) : outline(e, i, at);
+  };
+  const RDGlyphRecord triangle[] = {{0, 0, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {1, 1, 0, 1, 0, 1, {}}};
+  const double origin[] = {0, 0};
+  rd_addGlyphToFont(1, 'a', origin, 3, triangle, 1);
+  const auto text = [&](RDElement* e, int i, const double* at) {
+    const double x[] = {6, 0, 0}, y[] = {0, 8, 0};
+    const uint16_t code = 'a';
+    i % 2 ? line(e, at) : void(rd_addTextString(e, 1, 1, 0, &code, at, x, y, nullptr));
+  };
   // Those that touch share a plane, which is seen from its edge.
   const auto box = [](RDElement* e, int, const double* at) {
     double p[24];
@@ -283,19 +299,18 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
     const int32_t sides[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
     rd_addIndexedPolys(e, 4, 24, sides, nullptr, nullptr, p, nullptr, nullptr, nullptr, 0);
   };
+  const auto tilted = [&](RDView* v) { rd_defineCamera(v, eye, ahead, up, -200, 200, -150, 150, 10, 2000, 600, 0); };
   const struct {
     const char* name;
     std::function<void(RDElement*, int, const double*)> add;
     std::function<void(RDView*)> look;
     uint64_t draws;
-  } cases[] = {{"tilted areas with outlines", outline,
-                [&](RDView* v) {
-                  rd_defineCamera(v, eye, ahead, up, -200, 200, -150, 150, 10, 2000, 600, 0);
-                  rd_viewWireframe(v, 0, 1);
-                },
-                20},
+  } cases[] = {{"tilted areas with outlines", outline, [&](RDView* v) { tilted(v), rd_viewWireframe(v, 0, 1); }, 20},
                {"icons of two kinds", icon, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 10},
-               {"boxes with many textures", box, [](RDView* v) { rd_viewSmooth(v, 0, 0x8000000C); }, textures + 5}};
+               {"boxes with many textures", box, [](RDView* v) { rd_viewSmooth(v, 0, 0x8000000C); }, textures + 5},
+               {"clear areas and lines", clear, [&](RDView* v) { tilted(v), rd_viewWireframe(v, 0, 0); }, 20},
+               {"texts painted with their elements, and lines", text,
+                [&](RDView* v) { tilted(v), rd_setViewAttributes(v, rd_getViewAttributes(v) | 0x800); }, 20}};
   for (const auto& each : cases) {
     BoundView window(400, 300);
     each.look(window.view);
