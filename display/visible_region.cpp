@@ -15,8 +15,7 @@ std::array<Vec3f, 8> viewBox(const RDRenderState& view) {
   std::array<Vec3f, 8> corners;
   for (size_t i = 0; i < 8; ++i) {
     const float depth = i < 4 ? def.far : def.near, scale = def.perspective ? depth / def.distance : 1;
-    corners[i] = {((i + 1) & 2 ? def.xMax : def.xMin) * scale, (i & 2 ? def.yMax : def.yMin) * scale,
-                  view.view2d ? 0 : -depth};
+    corners[i] = {((i + 1) & 2 ? def.xMax : def.xMin) * scale, (i & 2 ? def.yMax : def.yMin) * scale, -depth};
   }
   return corners;
 }
@@ -59,7 +58,7 @@ bool VisibleRegion::isBeyondRange(const Vec3f& p) const {
 
 uint32_t VisibleRegion::set(const RDRenderState& view, const Vec3f* corners) {
   release();
-  flat_ = (view.view2d || clip.flat) && !view.def.perspective;
+  flat_ = clip.flat && !view.def.perspective;
   if (corners && !std::all_of(corners, corners + 8, [](const Vec3f& c) { return isFinite(c); })) corners = nullptr;
   if (corners && view.rangeCulling && exceedsView(view, corners, flat_)) corners = nullptr;
   if (corners && flat_ && !(length(corners[1] - corners[0]) + length(corners[3] - corners[0]) > 0))

@@ -7,6 +7,8 @@
 #include <cstddef>
 
 #include "base/clip_params.h"
+#include "draw/colour.h"
+#include "draw/draw_context.h"
 #include "draw/render_state.h"
 
 // The longer side of a pixel: they need not be square.
@@ -32,4 +34,9 @@ inline ViewMargin pixelMargin(const RDRenderState& view, float pixels) {
   if (!view.def.perspective) return {margin, 0, heights};
   const float perDepth = margin / view.def.distance;
   return {perDepth * view.def.near, perDepth, heights};
+}
+
+// How far beyond the view box the middle of a line, or of a face's edge, can lie while its border is seen.
+inline ViewMargin lineMargin(const RDDrawContext& context) {
+  return pixelMargin(*context.renderState, std::max(context.halfWidth(), halfEdgeWidth(context)) + 0.5f);
 }

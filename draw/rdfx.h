@@ -155,7 +155,7 @@ struct RingStack : RingSurface {
   std::span<const Ring> rings;
   const Ring* normals = nullptr;  // one for each ring
   bool closed = false;            // the last ring lies on the first one: there are neither caps nor rims
-  float v = 0, vStep = 0;         // of the first ring, and from one to the next
+  const float* v = nullptr;       // one for each ring, with texture coordinates
 };
 
 // What the one who asks for a drawing wants of its geometry beside what the view shows. Without all of them he wants

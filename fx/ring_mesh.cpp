@@ -68,8 +68,7 @@ void RingMesh::build(const RingStack& stack) {
     rows_.push_back(positions_.size());
     RingWalk walk(ring);
     for (size_t i = 0; i < ring.pointCount(); ++i) positions_.push_back(walk.next());
-    addAttributes(stack, stack.normals ? &stack.normals[source] : nullptr, ring.segments,
-                  stack.v + float(r) * stack.vStep);
+    addAttributes(stack, stack.normals ? &stack.normals[source] : nullptr, ring.segments, stack.v ? stack.v[r] : 0);
   }
   rows_.push_back(positions_.size());
   join();

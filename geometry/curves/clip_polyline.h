@@ -16,11 +16,6 @@
 #include "draw/pixel_margin.h"
 #include "resources/symbology.h"
 
-// How far beyond the view box a line's middle can lie while its edge is seen.
-inline ViewMargin lineMargin(const RDDrawContext& context) {
-  return pixelMargin(*context.renderState, context.halfWidth() + 0.5f);
-}
-
 // Pixels around the view in which a dashed line keeps its course: dashes are counted from its start, so that cut at the
 // view they would move with it.
 inline ViewMargin patternMargin(const RDDrawContext& context) {

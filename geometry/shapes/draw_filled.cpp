@@ -19,15 +19,15 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   const bool clipped = context.displayContext->clipPathMode();
 
   FillDecision d;
-  const bool fills =
-      pass.fill && !(wireframe && (fill == 0 || fillsHidden)) && !(picksEdges && (context.fillHidden || fill <= 0));
+  const bool isArea = !(wireframe && (fill == 0 || fillsHidden)) && !(picksEdges && (context.fillHidden || fill <= 0));
+  const bool fills = pass.fill && isArea;
   if (pass.visibleEdges || fillsHidden)
     d.outline = context.passNow(wireframe && fills ? pass.filledOutline : pass.outline);
   if (flat) d.boundary = context.passNow(pass.boundary);
   if (fills) d.fill = context.passNow(pass.fill);
-  // Also where the fill waits for a later pass. What has none is a line, which ends at the clip.
-  d.cutEdges =
-      d.outline && (fills || fillsHidden) && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
+  // Also where the fill has a pass of its own. What has none is a line, which ends at the clip.
+  const bool hasFill = fills || fillsHidden || (isArea && !context.fillHidden);
+  d.cutEdges = d.outline && hasFill && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
 
   if (context.solidOnly()) return {.fill = true};
   return d;
@@ -94,17 +94,19 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   const bool paints = context.glib && fx.wanted().picture();
   if (both && paints && !view.linesWait()) {
     const auto fill = [&] { area(false, true); };
+    const auto lines = [&] {
+      outline();
+      if (cutEdges) area(true, false);
+    };
     const uint32_t kind = context.passKind;
     const bool atOnce = kind == PassKind::None || kind == PassKind::Soft || kind == PassKind::Overlay;
     if (atOnce && !facesTheEye(context, normal)) {
-      drawOver(context, outline, fill);
-      if (cutEdges) area(true, false);
+      drawOver(context, lines, fill);
       return;
     }
     const bool apart = kind == PassKind::Multiply || kind == PassKind::DepthOnly;
     if (apart && !context.markMode && !context.stencilDrawState) {
-      drawApart(context, outline, fill);
-      if (cutEdges) area(true, false);
+      drawApart(context, lines, fill);
       return;
     }
   }

@@ -6,6 +6,7 @@
 
 #include "base/clip_params.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 
 namespace {
 
@@ -21,7 +22,8 @@ SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigi
       onlyCasts(context.shadowPass == ShadowPass::Volume),
       hasEdges(context.edgesOn && !context.renderState->wireframeDisplay),
       perspective(context.renderState->def.perspective),
-      context_(context) {}
+      context_(context),
+      margin_(lineMargin(context)) {}
 
 float SurfaceView::squaredTolerance(float z, float halfPixels) const {
   const RDRenderState& view = *context_.renderState;
@@ -63,7 +65,7 @@ SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
   float distances[2][6];
   for (size_t i = 0; i < count; ++i) {
     const size_t k = i & 1;
-    codes[k] = viewBoxOutcode(context_.renderState->planes, place(points[i]) + origin, distances[k]);
+    codes[k] = viewBoxOutcode(context_.renderState->planes, place(points[i]) + origin, distances[k], margin_);
     all &= codes[k], any |= codes[k];
   }
   // A line may pass the view at a corner.

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/clip_params.h"
 #include "base/vec.h"
 #include "geometry/surfaces/records.h"
 #include "kernel/splines/patch.h"
@@ -66,6 +67,7 @@ class SurfaceView {
 
  private:
   const RDDrawContext& context_;
+  const ViewMargin margin_;  // edges in it are seen in a part of their width
 };
 
 // The z at which a line is seen at the nearest, given a point on it and its direction, and the same of a plane with

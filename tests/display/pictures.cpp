@@ -182,6 +182,29 @@ TEST(Pictures, AClipThatFacesTheEyeMovesWithItsGeometry) {
   EXPECT_NEAR(cut.h, 0.2 * side, 1);
 }
 
+// Whatever the view, its walls stand where the clip has left them.
+TEST(Pictures, AClipByHeightCutsInAPlanAsElsewhere) {
+  const Definition clips[] = {{{{0, 0, -1, -20}}}, {{{0, 0, 1, 20}}}, {{{1, 0, 1, 70}}}};
+  for (const Definition& clip : clips) {
+    Picture pictures[2];
+    for (const bool flat : {false, true}) {
+      BoundView bound(side, side);
+      const double p[][3] = {{0, 0, -100}, {100, 0, -100}, {0, 100, -100}, {0, 0, 100}};
+      flat ? rd_defineFrustum2d(bound.view, p[0], p[1], p[2], p[3])
+           : rd_defineFrustum(bound.view, p[0], p[1], p[2], p[3], 1);
+      rd_defineTransClip(bound.view, 7, 0, nullptr, 0, clip.host());
+      rd_pushTransClip(bound.view, 7);
+      bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 3, 0), [](RDElement* e) {
+        const double wall[] = {10, 10, 5, 90, 10, 5, 90, 10, 45, 10, 10, 45}, rail[] = {10, 20, 5, 90, 60, 45};
+        rd_addShape(e, 4, wall, 1), rd_addLineStrip(e, 2, rail);
+      });
+      pictures[flat] = bound.paint();
+    }
+    EXPECT_GT(pictures[0].pixels.size() - pictures[0].count(0xFFFFFF), 200u);
+    EXPECT_LT(pictures[0].differences(pictures[1], 40), 5u) << &clip - clips;
+  }
+}
+
 // Definitions and points with values that no drawing should contain: whatever is painted lies inside the sound planes.
 TEST(Pictures, SurviveAnything) {
   Dice dice;

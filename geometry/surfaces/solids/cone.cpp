@@ -10,6 +10,7 @@
 #include "display/display_context.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "geometry/shapes/ellipse.h"
 #include "geometry/surfaces/solids/near_part.h"
@@ -97,7 +98,8 @@ void Cone::draw(RDDrawContext& context) {
   std::array<Vec3f, 2> seen{set.rings[0].centre, set.rings[1].centre};
   uint32_t codes[2] = {};
   if (!context.insideView) {
-    const ViewMargin reach{std::max(reachOf(set.rings[0].a, set.rings[0].b), reachOf(set.rings[1].a, set.rings[1].b))};
+    const float widest = std::max(reachOf(set.rings[0].a, set.rings[0].b), reachOf(set.rings[1].a, set.rings[1].b));
+    const ViewMargin reach = ViewMargin{widest} + lineMargin(context);
     float distances[2][6];
     for (size_t k = 0; k < 2; ++k) codes[k] = viewBoxOutcode(view.planes, seen[k], distances[k], reach);
     if (codes[0] & codes[1]) return;

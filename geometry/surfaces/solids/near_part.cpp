@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "draw/draw_context.h"
-#include "geometry/curves/clip_polyline.h"
+#include "draw/pixel_margin.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/surfaces/surface_net.h"
 

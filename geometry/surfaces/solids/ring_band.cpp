@@ -10,6 +10,7 @@
 #include "display/display_context.h"
 #include "draw/colour.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 #include "draw/project.h"
 
 float reachOf(Vec3f a, Vec3f b) {
@@ -31,12 +32,14 @@ float reachOf(Vec3f a, Vec3f b, Vec3f c) {
   return float(std::sqrt(mean + 2 * spread * std::cos(turn)));
 }
 
-uint32_t sidesBeyond(const RDRenderState& view, Vec3f centre, Vec3f a, Vec3f b, Vec3f c) {
+uint32_t sidesBeyond(const RDDrawContext& context, Vec3f centre, Vec3f a, Vec3f b, Vec3f c) {
+  const RDRenderState& view = *context.renderState;
+  const ViewMargin margin = lineMargin(context);
   uint32_t sides = 0;
   for (uint32_t k = 0; k < 6; ++k) {
     const Vec3f n = to<float>(view.planes[k].normal);
     const float reach = std::hypot(dot(a, n), dot(b, n), dot(c, n));
-    if (viewBoxDistance(view.planes, k, centre, {}) + reach < 0) sides |= 1u << k;
+    if (viewBoxDistance(view.planes, k, centre, margin) + reach < 0) sides |= 1u << k;
   }
   return sides;
 }
@@ -102,13 +105,17 @@ void SolidPass::drawRims(const Ring& first, const Ring& last) const {
 }
 
 // The rings are loaded.
-void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex,
-                            bool closed, FunctionRef<void()> drawWhole) const {
+void SolidPass::drawClipped(const RingSurface& surface, std::span<const Ring> rings, bool closed,
+                            FunctionRef<void()> drawWhole) const {
   DisplayContext& display = *context_.displayContext;
   const bool fill = parts.faces || parts.hiddenEdges;
-  const Vec3f inward = last.centre - first.centre;
-  if (surface.caps[0]) display.drawDisc(surface.edges, fill, 0, first.a, capAcross(first, inward));
-  if (surface.caps[1]) display.drawDisc(surface.edges, fill, lastIndex, last.a, capAcross(last, -inward));
+  const auto drawCap = [&](size_t ring, size_t next) {
+    const Ring& cap = rings[ring];
+    display.drawDisc(surface.edges, fill, ring, cap.a, capAcross(cap, rings[next].centre - cap.centre));
+  };
+  const size_t last = rings.size() - 1;
+  if (surface.caps[0]) drawCap(0, 1);
+  if (surface.caps[1]) drawCap(last, last - 1);
   // With the rims, which meet the contours here.
   display.drawRingRows(surface.edges, fill, surface.edges && !closed);
   display.drawWholeEdges(drawWhole);
@@ -127,17 +134,19 @@ size_t SolidPass::rowsOf(const ConeSet& cone) const {
 
 void SolidPass::drawInRows(const ConeSet& cone, size_t rows) const {
   std::vector<Ring> rings(rows + 1, cone.rings[0]), normals;
+  std::vector<float> v(rows + 1);
   const Ring &first = cone.rings[0], &last = cone.rings[1];
   const size_t segments = std::max(first.segments, last.segments);
   for (size_t i = 0; i <= rows; ++i) {
     const float t = float(i) / float(rows), rest = 1 - t;
     rings[i] = {first.centre * rest + last.centre * t, first.a * rest + last.a * t, first.b * rest + last.b * t,
                 segments};
+    v[i] = cone.v[0] * rest + cone.v[1] * t;
   }
   RingStack stack;
   static_cast<RingSurface&>(stack) = cone;
   if (cone.normals) normals.assign(rows + 1, *cone.normals), stack.normals = normals.data();
-  stack.rings = rings, stack.v = cone.v[0], stack.vStep = (cone.v[1] - cone.v[0]) / float(rows);
+  stack.rings = rings, stack.v = v.data();
   draw(stack);
 }
 
@@ -183,7 +192,7 @@ void SolidPass::draw(ConeSet cone) const {
   display.generateRing(true, cone.rings[0], cone.normals, v(0));
   const bool blends = !cone.edges && !parts.hiddenEdges && blendsNormals(context_);
   display.generateMatchedRing(cone.rings[1], cone.v[1], blends ? cone.normals : nullptr);
-  drawClipped(cone, cone.rings[0], cone.rings[1], 1, false, drawWhole);
+  drawClipped(cone, cone.rings, false, drawWhole);
 }
 
 void SolidPass::draw(RingStack stack) const {
@@ -202,6 +211,6 @@ void SolidPass::draw(RingStack stack) const {
   DisplayContext& display = *context_.displayContext;
   for (size_t i = 0; i < stack.rings.size(); ++i)
     display.generateRing(i == 0, stack.rings[i], stack.normals ? stack.normals + i : nullptr,
-                         textured ? std::optional(stack.v + float(i) * stack.vStep) : std::nullopt);
-  drawClipped(stack, first, last, stack.rings.size() - 1, stack.closed, drawWhole);
+                         textured ? std::optional(stack.v[i]) : std::nullopt);
+  drawClipped(stack, stack.rings, stack.closed, drawWhole);
 }

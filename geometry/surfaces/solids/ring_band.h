@@ -17,8 +17,8 @@ struct RDRenderState;
 // The larger half axis of an ellipse that is spanned by any two vectors.
 float reachOf(Vec3f a, Vec3f b);
 float reachOf(Vec3f a, Vec3f b, Vec3f c);  // of an ellipsoid
-// The sides of the view beyond which all of an ellipsoid lies, or of an ellipse, as bits.
-uint32_t sidesBeyond(const RDRenderState& view, Vec3f centre, Vec3f a, Vec3f b, Vec3f c = {});
+// The sides of the view beyond which all of an ellipsoid lies with its outline, or of an ellipse, as bits.
+uint32_t sidesBeyond(const RDDrawContext& context, Vec3f centre, Vec3f a, Vec3f b, Vec3f c = {});
 // What a length measures in pixels at a depth.
 float projectedSize(const RDDrawContext& context, float z, float size);
 // The same of a ring's radius, where the ring is nearest to the eye.
@@ -57,7 +57,7 @@ class SolidPass {
   void drawInRows(const ConeSet& cone, size_t rows) const;
   void drawWithBand(const ConeSet& cone) const;
   void drawRims(const Ring& first, const Ring& last) const;
-  void drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex, bool closed,
+  void drawClipped(const RingSurface& surface, std::span<const Ring> rings, bool closed,
                    FunctionRef<void()> drawWhole) const;
 
   RDDrawContext& context_;

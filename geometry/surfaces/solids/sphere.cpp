@@ -75,7 +75,7 @@ void Sphere::draw(RDDrawContext& context) {
   const Placement& placement = context.placement;
   const Vec3f x = placement.rotation * equatorX, y = placement.rotation * equatorY, z = placement.rotation * pole;
   const Vec3f middle = placement.toView(centre);
-  if (!context.insideView && sidesBeyond(*context.renderState, middle, x, y, z)) return;
+  if (!context.insideView && sidesBeyond(context, middle, x, y, z)) return;
   const float reach = reachOf(x, y, z);
   const float pixels = projectedSize(context, middle.z + std::hypot(x.z, y.z, z.z), reach);
   if (!context.fillTexture && pixels <= largestRing(*context.renderState))

@@ -157,7 +157,7 @@ void Torus::draw(RDDrawContext& context) {
   for (;; steps = steps * (most / fewest) / seen) {
     for (size_t i = 0; outside && i <= steps; ++i) {
       const Ring ring = torus.at(angleAt(i));
-      outside[i] = sidesBeyond(view, ring.centre, ring.a, ring.b);
+      outside[i] = sidesBeyond(context, ring.centre, ring.a, ring.b);
     }
     seen = 0;
     for (size_t i = 0; i < steps; ++i) seen += !isHidden(i);
@@ -181,25 +181,30 @@ void Torus::draw(RDDrawContext& context) {
   for (size_t begin = first, end; begin < first + steps; begin = end + 1) {
     for (end = begin; end < first + steps && !isHidden(end);) ++end;
     if (end == begin) continue;
-    const size_t count = end - begin + 1;
+    // Where the path begins the texture does, too: it ends on one ring, and begins on the same once more.
+    const bool passesStart = pass.textured && begin < steps && end > steps;
+    const size_t count = end - begin + 1 + passesStart;
     Ring *const rings = memory->array<Ring>(count), *const normals = memory->array<Ring>(count);
+    float* const v = memory->array<float>(count);
     bool unit = true;
     for (size_t i = 0; i < count; ++i) {
-      const double angle = angleAt(begin + i);
+      const bool again = begin + i > steps || begin == steps;
+      const size_t step = begin + i - (passesStart && again);
+      v[i] = float(step - (again ? steps : 0)) / float(steps);
+      const double angle = angleAt(step);
       rings[i] = torus.at(angle);
       // The ends have as many as what is joined to them.
-      const bool atEnd = !whole && (begin + i == 0 || begin + i == steps);
+      const bool atEnd = !whole && (step == 0 || step == steps);
       const size_t segments = std::max<size_t>(ringSegments(projectedSize(context, rings[i])), 3);
       rings[i].segments = atEnd ? segments : std::min(segments, mostSegments);
       normals[i] = torus.normals(rings[i], angle);
       unit = unit && haveLengthOne(normals[i]);
     }
     RingStack stack;
-    stack.rings = {rings, count}, stack.normals = normals;
+    stack.rings = {rings, count}, stack.normals = normals, stack.v = v;
     stack.unitNormals = unit;
     stack.closed = closed;
     stack.caps[0] = capped && begin == 0, stack.caps[1] = capped && end == steps;
-    stack.v = float(begin) / float(steps), stack.vStep = 1 / float(steps);
     pass.draw(stack);
   }
 }

@@ -283,4 +283,30 @@ TEST(Fills, LieUnderTheirOutlineWhenTheyAreSeenThrough) {
     }
 }
 
+// The side that a clip makes is a side like the others.
+TEST(Fills, HaveTheirOutlineWhereAClipEndsThem) {
+  const double planes[] = {0, -1, 0, -40};
+  std::vector<uint64_t> memory(sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane));
+  auto* const clip = reinterpret_cast<ClipDefinitionPiece*>(memory.data());
+  clip->count = 1, clip->planes[0] = {{planes[0], planes[1], planes[2]}, planes[3], 0};
+  for (const bool aslant : {false, true})
+    for (const uint32_t line : {0x000000C0u, 0x800000C0u})
+      for (const uint32_t fill : {0x0060C060u, 0x8060C060u}) {
+        Picture pictures[2];
+        for (const bool clipped : {false, true}) {
+          BoundView view(100, 80);
+          rd_viewWireframe(view.view, 0, 1);
+          const double eye[] = {50, -200, 200}, ahead[] = {0, 230, -200}, up[] = {0, 0, 1};
+          if (aslant) rd_defineCamera(view.view, eye, ahead, up, -50, 50, -40, 40, 10, 900, 300, 0);
+          if (clipped) rd_defineTransClip(view.view, 1, 0, nullptr, 0, clip), rd_pushTransClip(view.view, 1);
+          view.element(rd_defineMatSymb(line, fill, 6, 0), [&](RDElement* e) {
+            addRectangle(e, {20, 10}, {80, clipped ? 70.0 : 40.0});
+          });
+          rd_paintFrame(view.view, 9, nullptr, nullptr);
+          pictures[clipped] = view.picture();
+        }
+        EXPECT_LT(pictures[0].differences(pictures[1], 40), 50u) << aslant << ' ' << line << ' ' << fill;
+      }
+}
+
 }  // namespace

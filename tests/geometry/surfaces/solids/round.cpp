@@ -294,6 +294,93 @@ TEST(Torus, HasNoLinesWhereItLeavesTheView) {
   }
 }
 
+// Neither its lines nor its colours depend on how much of a solid the window shows.
+TEST(Solids, LookTheSameWhereTheWindowEnds) {
+  const uint32_t colours[] = {0x0000FF, 0x00FF00, 0xFF0000};
+  RDGradientFill* const gradient = rd_defineGradientFill(M_PI / 2, 0, 1, 3, colours, nullptr, nullptr, nullptr);
+  const RDMatSymb *const lines = rd_defineMatSymb(0, 0, 9, 0), *const graded = rd_defineFullMatSymb(0, 0, 1, 0, 0, 0, 0,
+                                                                                                    gradient, 0, 0);
+  const Vec3d x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1}, middle{100, 80, 0}, top{100, 80, 40}, start{145, 80, 0};
+  const AddSolid ring = [&](RDElement* e) {
+    rd_addTorus(e, &x.x, &z.x, &start.x, 12, 12, &x.x, &y.x, &middle.x, 45, 45, &z.x, 2 * M_PI, 0);
+  };
+  const AddSolid ball = [&](RDElement* e) { rd_addSphere(e, &z.x, &x.x, &middle.x, 50, nullptr, nullptr); };
+  const AddSolid drum = [&](RDElement* e) { rd_addCone(e, &x.x, &y.x, &middle.x, &top.x, 50, 50, 1); };
+  const AddSolid dome = [&](RDElement* e) { unitSphere().mapped([&](Vec3d p) { return middle + p * 50.0; }).add(e); };
+  const struct {
+    const char* what;
+    const AddSolid& add;
+    const RDMatSymb* looks;
+    double left;  // of the window
+  } cases[] = {{"graded ring", ring, graded, 110},
+               {"ring", ring, lines, 101},
+               {"sphere", ball, lines, 151},
+               {"cylinder", drum, lines, 151},
+               {"surface", dome, lines, 151}};
+  for (const auto& c : cases) {
+    Picture pictures[2];
+    for (const bool part : {false, true}) {
+      BoundView view(part ? 80 : 320, 160);
+      const double left = part ? c.left : 0, right = left + view.size[0];
+      const double p[][3] = {{left, 0, -200}, {right, 0, -200}, {left, 160, -200}, {left, 0, 200}};
+      rd_defineFrustum(view.view, p[0], p[1], p[2], p[3], 1);
+      c.looks == lines ? rd_viewRasterHLine(view.view, 0, 0) : rd_viewSmooth(view.view, 0, 12 | 32);
+      view.element(c.looks, c.add);
+      pictures[part] = view.paint();
+    }
+    size_t wrong = 0, seen = 0;
+    for (int i = 0; i < 80 * 160; ++i) {
+      const uint32_t is = pictures[1].at(i % 80, i / 80), was = pictures[0].at(int(c.left) + i % 80, i / 80);
+      seen += was != paperColour;
+      for (int shift = 0; shift < 24; shift += 8)
+        if (std::abs(int(is >> shift & 255) - int(was >> shift & 255)) > 60) ++wrong, shift = 24;
+    }
+    EXPECT_GT(seen, 50u) << c.what;
+    EXPECT_LT(wrong, 25u) << c.what;
+  }
+}
+
+// A clip beside a bend leaves the textures of its ends as they are, also after more than half a turn.
+TEST(Torus, KeepsItsEndsBesideAClip) {
+  uint32_t texels[64];
+  for (uint32_t i = 0; i < 64; ++i) texels[i] = 0xFF400000 | (i % 8 < 4 ? 0xFF : 0) | (i < 32 ? 0xFF00 : 0);
+  const float bright[] = {1, 1, 1};
+  rd_defineTexture(7, nullptr, 8, 8, 0, 0, texels);
+  rd_defineFullRenderMaterial(9, bright, bright, nullptr, 1, 0, 1, 0, 0, 0, 0, nullptr, 0);
+  rd_setRenderTexture(9, 7, 0, nullptr, 0, 0);
+  const HostTorus bend{{80, 80, 0}, 45, 20, 4, true};
+  const Definition beside{{{1, 0, 0, 5}}};
+  Picture pictures[2];
+  for (const bool clipped : {false, true}) {
+    BoundView view(pictureSize, pictureSize);
+    rd_viewSmooth(view.view, 0, 12 | 32);
+    if (clipped) rd_defineTransClip(view.view, 1, 0, nullptr, 0, beside.host()), rd_pushTransClip(view.view, 1);
+    view.element(rd_defineFullMatSymb(0, 0, 1, 0, 0, 0, 0, nullptr, 0, 9), [&](RDElement* e) { bend.add(e); });
+    pictures[clipped] = view.paint();
+  }
+  EXPECT_LT(pictures[0].differences(pictures[1], 60), 50u);
+}
+
+// Also close to the cursor nothing of it is taken for its end.
+TEST(Torus, IsFoundByItsLinesAloneInWireframe) {
+  BoundView view(pictureSize, pictureSize);
+  view.element(rd_defineMatSymb(0, 0, 5, 0), [&](RDElement* e) { HostTorus{{80, 80, 0}, 45, 12, 2 * M_PI}.add(e); });
+  const Picture picture = view.paint();
+  int empty = 0, found = 0;
+  for (int y = 6; y < pictureSize - 6; y += 3)
+    for (int x = 6; x < pictureSize - 6; x += 3) {
+      bool beside = true;
+      for (int i = 0; i < 121; ++i) beside &= picture.at(x + i % 11 - 5, y + i / 11 - 5) == paperColour;
+      if (!beside) continue;
+      const double at[] = {x + 0.5, y + 0.5};
+      rd_bookmark(view.view, 0, 0);
+      ++empty, found += rd_locate(view.view, at, 1, 0, nullptr, nullptr) != nullptr;
+      rd_bookmark(view.view, 0, 1);
+    }
+  EXPECT_GT(empty, 100);
+  EXPECT_EQ(found, 0);
+}
+
 TEST(Torus, IsTheSameDrawnAtOnce) {
   constexpr double start = 2;  // from where its path begins
   const HostTorus bend{{60, 60, 0}, 50, 15, M_PI / 2, true};
