@@ -127,8 +127,9 @@ RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
 
 /* The coefficients of diffuse, ambient and specular light are balanced: they are scaled down where diffuse and ambient
    are more than 1 together, or all three more than 1.5, and up where they would be too dark. coefficient4 counts in
-   place of `diffuse` where it is larger; coefficient7 is not read. The power of highlights is 1 to 127. Option 1: casts
-   no shadow. Glass that shines hides what is behind it, on devices less. */
+   place of `diffuse` where it is larger; coefficient7 is not read. The power of highlights is 1 to 127. Without a
+   colour a material takes that of the fill. Option 1: casts no shadow. Glass that shines hides what is behind it, on
+   devices less. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,
@@ -225,7 +226,15 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
    Like a camera, a view sets its exposure once a light casts shadows or is brighter than 1: to what its lights would
    give to grey things all over the view, without shadows. So lamps in other rooms darken the picture, and the same face
    is lighter in one view than in another. To hold the exposure while the view moves or lamps are switched, pass what
-   rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one. */
+   rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one.
+   Where white shall look white, and shadows not black, begin with this, and with materials of 0.8 diffuse and 0.2
+   ambient light, as things without materials have them:
+     const float sun[] = {1, 1, 1}, sky[] = {0.8f, 0.8f, 0.8f};
+     const double way[] = {0.5, 0.6, -1};     down, and away from the eye
+     rd_viewPhong(view, 0, 0);
+     rd_addSolarLight(view, sun, way);
+     rd_addAmbientLight(view, sky);
+     rd_setLuminanceExposure(view, 2); */
 
 /* The one light that reaches everything. It comes from the eye, so that what it lights looks round. */
 RD_API void rd_addAmbientLight(RDView* view, const float* color);

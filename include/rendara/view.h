@@ -130,7 +130,7 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* Lines, and fills without light. Flag 1: fills have their outline. Without it they have one where either the fill or
    the line is transparent, not both, and none in plans whose list has attribute 1 or 0x200. An outline in the colour of
-   its fill is left out, so that border stays hard. */
+   its fill is left out, so that border is hard but under view attribute 0x1000. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces without shadows. Flag 32: without light, too. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -145,11 +145,11 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
 /* View attributes. On at first: 1 fills, 2 line styles, 4 line widths, 0x10 underlines, 0x100 smooth lines, 0x200
    smooth text, which is smooth while either of these two is on; plots are smooth without them, too. Smooth lines blend
    with what lies behind them, whichever was assigned first; in lists with attribute 0x200, and around fills of
-   rd_viewWireframe's flag 1, with what was painted before them. They blend like light: the squares of the bytes add
-   up, not the bytes. Others: 8 world widths are never too thin to be seen; 0x40 no edges where clips cut; 0x800 text is
-   painted with its element; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE;
-   0x4000 white from colour tables only; 0x10000 line patterns are anchored to the screen, as those of edges always are:
-   they break where rd_scroll adds to the picture. */
+   rd_viewWireframe's flag 1, with what was painted before them. They blend like light: the squares of the bytes add up,
+   not the bytes. Others: 8 world widths are never too thin to be seen; 0x40 no edges where clips cut; 0x800 text is
+   painted with its element; 0x1000 fills of rd_beginElement2d have soft borders; 0x2000 white is black on white paper,
+   also in fills and blank areas, though not 0xFEFEFE; 0x4000 white from colour tables only; 0x10000 line patterns are
+   anchored to the screen, as those of edges always are: they break where rd_scroll adds to the picture. */
 RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
 /* The attributes that rd_setDispListAttributes explains. */
 RD_API uint32_t rd_getDispListAttributes(RDView* view);
