@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "draw/draw_context.h"
+#include "draw/light_shares.h"
 #include "resources/light.h"
 
 namespace d3d {
@@ -48,7 +49,7 @@ void readLights(const RDDrawContext& context, const LightRecord* list, std::vect
   out.back().value[13] = 0;
   out[0] = {{a[0], a[1], a[2], 0,                                                                    //
              tone.apply ? 1.0f : 0.0f, tone.scale, tone.whiteTerm, correct ? 1 / tone.gamma : 1.0f,  //
-             perspective ? 1.0f : 0.0f, 0, 0, 0,                                                     //
+             perspective ? 1.0f : 0.0f, brightestOf(list), 0, 0,                                     //
              casting, tone.clamp ? 1.0f : 0.0f, context.luminanceRequest ? 0.0f : 1.0f, 0}};
 }
 

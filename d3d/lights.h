@@ -14,8 +14,8 @@ namespace d3d {
 constexpr size_t mostLights = 1025;  // further ones are left out; as in light.glsl
 
 // The first entry tells what holds for all, then each light has one; without any there is a dark one:
-//   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, 0, 0, and
-//   the LightPass; how many cast shadows
+//   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, how
+//   bright the brightest is that casts shadows, 0, and the LightPass; how many cast shadows
 //   colour, falloff; place, cone; direction, outer cone; number among those that cast shadows, or -1, and 1 unless it
 //   is the last one
 // Cones are cosines: -2 for the outer one without a cone, and for the other one from afar.

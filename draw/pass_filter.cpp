@@ -11,6 +11,7 @@
 namespace {
 
 constexpr int32_t partsDiffer = -16;
+constexpr int32_t transparentPass = 2;
 constexpr float invisible = 0.003f;  // below this opacity nothing is drawn
 
 // The material that says how transparent a fill is.
@@ -116,6 +117,28 @@ float halfEdgeWidth(const RDDrawContext& context) {
   return context.halfWidth();
 }
 
+bool waitsLikeGlass(const RDDrawContext& context, const TextureRecord* picture) {
+  constexpr uint16_t seenThrough = 2;  // else it is cut out
+  const RDRenderState& view = *context.renderState;
+  if (!picture || picture->alphaMode != seenThrough || !view.phongDisplay || view.order != ListOrder::ByDepth)
+    return false;
+  const LightRecord* light = context.lights.head();
+  while (light && !light->castsShadows) light = light->next;
+  return light;
+}
+
+int32_t passOfFill(const RDDrawContext& context, const TextureRecord* picture) {
+  const int32_t fill = context.pass.fill;
+  const bool comesAtOnce = context.passKind == PassKind::Overlay || context.passKind == PassKind::RecordTexture ||
+                           context.locate.mode || context.vectorMode || context.meterPass ||
+                           context.requestedState & state::ConstantColour;
+  if (comesAtOnce || !waitsLikeGlass(context, picture)) return fill;
+  const Transparency codes = transparencyCodes(context, fillMaterial(context, false));
+  if (codes.fill >= transparentPass || codes.fillAlpha < invisible) return fill;
+  const uint32_t now = context.deferredPass;
+  return now == transparentPass ? 1 : now ? 0 : -transparentPass;
+}
+
 float transparencyOf(const RDDrawContext& context, Role picture) {
   const MatSymb* const symbology = context.symbology;
   const bool filled = picture == Role::Picture && !(context.requestedState & state::Override);
@@ -196,7 +219,7 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   const Role role = texture ? pictureRole(*texture) : Role::Area;
   // Icons go by the line colour: they are seen where the fill is not.
   const bool alone = role == Role::Icon && !pass.raster && !pass.fill && !vectorMode;
-  if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return pass.fill;
+  if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return passOfFill(*this, texture);
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
   if (pass.raster < 0 || (alone && passKind == PassKind::Overlay)) return 1;
   if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it

@@ -68,6 +68,7 @@ void RDFXImp::enterShadowPass(uint32_t pass) {
 void RDFXImp::beginShadowPass() {
   if (!context_ || !context_->glib) return;
   enterShadowPass(ShadowPass::Ambient);
+  paintedLight_ = nullptr;
   context_->glib->beginShadows();
 }
 
@@ -112,6 +113,7 @@ bool RDFXImp::testCasterBox(const Vec3f* corners) const {
 void RDFXImp::shadowFinalPass(LightRecord* light) {
   if (!context_ || !context_->glib) return;
   enterShadowPass(ShadowPass::Lit);
+  paintedLight_ = light;
   context_->glib->shadowFinalPass(light);
 }
 

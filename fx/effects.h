@@ -21,6 +21,7 @@
 #include "fx/mesh_sets.h"
 #include "fx/ring_mesh.h"
 #include "fx/shadow_sink.h"
+#include "fx/shared_light.h"
 #include "fx/texcoords/texcoord_drivers.h"
 #include "fx/vector_output.h"
 
@@ -162,6 +163,10 @@ class RDFXImp final : public RDFX {
   template <class Draw>
   void drawTextured(Draw draw);
 
+  // Pictures have a part of their colour from each light.
+  bool sharesLight(const FaceSet& set) const;
+  void drawInSharedLight(const FaceSet& set);
+
   bool collectLines(const LineSet& set);
   void submitLines(LineSet set);
   void orderSegments(LineSet& set);
@@ -215,6 +220,8 @@ class RDFXImp final : public RDFX {
   DeferredLines deferred_;
   RingMesh ringMesh_;
   TexCoordDrivers texCoords_;
+  SharedLight sharedLight_;
+  const LightRecord* paintedLight_ = nullptr;  // alone
 
   std::vector<uint64_t> seenEdges_;  // of the faces of a solid that turn to the eye, by their hashes, in order
 

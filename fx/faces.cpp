@@ -20,9 +20,21 @@ void RDFXImp::faces(const FaceSet& given) {
     if (!context_->look.texture || (set.texKind == TexKind::Mapping && !mapped))
       set.texKind = TexKind::None, set.texData = nullptr;
 
-    if (options.fillFaces) mapped ? drawMapped(set) : sink_->faces(set);
+    if (options.fillFaces) mapped ? drawMapped(set) : sharesLight(set) ? drawInSharedLight(set) : sink_->faces(set);
     if (set.normals && options.extractEdges && !castsShadows()) findFaceSilhouettes(set);
   });
+}
+
+// A back end that lights pixels later does so by itself.
+bool RDFXImp::sharesLight(const FaceSet& set) const {
+  return paints() && context_->shadowPass && context_->look.role == Role::Mosaic &&
+         set.texKind == TexKind::Coordinates && !options.transformPoints && SharedLight::isUneven(*context_);
+}
+
+void RDFXImp::drawInSharedLight(const FaceSet& set) {
+  Look& look = context_->look;
+  if (look.light == Look::Light::ShadowsAlone) look.ownColours = true, context_->glib->setLook(look);
+  sharedLight_.draw(*context_, set, paintedLight_, [this](const FaceSet& part) { sink_->faces(part); });
 }
 
 void RDFXImp::glyphs(const GlyphRun& run) {

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/batch_limits.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/rdglib_d3d.h"
 #include "kelvor/rdkelvor.h"
@@ -92,7 +93,7 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
 
   void begin(size_t vertices, bool smooth) {
     casters_.push_back(
-        {points_.size(), normals_.size(), faces_.size(), faces_.size(), vertices, smooth, sink_.withCasters});
+        {points_.size(), normals_.size(), faces_.size(), faces_.size(), vertices, smooth, sink_.comesLater()});
   }
 
   const ShadowSink& sink_;
@@ -147,6 +148,10 @@ void ShadowSink::mesh(const MeshSet& set) {
   batch.add(set.vertexCount, set.points, set.smooth ? set.normals : nullptr);
   set.forEachFace([&](const size_t* vertices, size_t count) { batch.addFace(vertices, count); });
   end();
+}
+
+bool ShadowSink::comesLater() const {
+  return withCasters || (!context_->shadowSlot && waitsLikeGlass(*context_, options_->texture));
 }
 
 ShadowSink::Batch& ShadowSink::begin() {

@@ -28,6 +28,7 @@ class ShadowSink : public Sink {
 
  private:
   class Batch;
+  bool comesLater() const;  // what casts the shadow
   Batch& begin();
   void end();
   void handOver();

@@ -22,6 +22,7 @@ kelvor::FaceSource RDKelvor::prepareFaces() {
   source.projection = seen_.projection;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
   source.multiplyPass = multiplyPass_, source.alpha = look_.alpha;
+  source.gain = float(1 << light_.doublings());
   source.halvesFlat =
       seen_.projection.perspective && lighting_.hasList() && (f.target != kelvor::Target::None || f.depthWrite);
   return source;

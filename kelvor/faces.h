@@ -65,8 +65,8 @@ struct FaceSource {
   LitVertices* lit = nullptr;          // of the thread that asks
   Projection projection;
   bool textured = false, vertexColours = false, multiplyPass = false;
-  bool halvesFlat = false;  // flat quads become two triangles
-  float alpha = 1;
+  bool halvesFlat = false;    // flat quads become two triangles
+  float alpha = 1, gain = 1;  // the second on colours without light
   bool operator==(const FaceSource&) const = default;
 
   template <class Out>
@@ -111,7 +111,7 @@ struct FaceSource {
 inline const LitColour& FaceSource::colourOf(size_t vertex, bool clockwise, LitColour& room) const {
   if (!lighting) {
     const Vec3f c = multiplyPass ? filterOf(colours[vertex], alpha) : colours[vertex];
-    return room = {{c.x, c.y, c.z}, {}};
+    return room = {{c.x * gain, c.y * gain, c.z * gain}, {}};
   }
   const bool back = clockwise != projection.mirrored;
   return lit->get(vertex, back, [&](size_t first, size_t n, LitColour* out) {

@@ -17,15 +17,15 @@ void main() {
   const uvec2 type = texelFetch(types, p, 0).xy;
   const bool lit = (type.x & 7u) == Lit, shaded = shadowed && (type.x & 7u) == Shaded;
   if (!lit && !shaded) discard;
+  const vec2 at = (gl_FragCoord.xy - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1);
+  const vec4 place = entry(type.x >> 9) * vec4(at, texelFetch(depths, p, 0).r, 1);
   if (!lit) {
     outColour = texelFetch(owns, p, 0);
-    outColour.rgb *= notHidden();
+    outColour.rgb *= notHidden(place.xyz / place.w);
     return;
   }
   const vec2 xy = texelFetch(normals, p, 0).xy;
   const float z = sqrt(max(1 - dot(xy, xy), 0));
-  const vec2 at = (gl_FragCoord.xy - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1);
-  const vec4 place = entry(type.x >> 9) * vec4(at, texelFetch(depths, p, 0).r, 1);
   const vec4 own = (type.x & (Coloured | Textured)) != 0 ? texelFetch(owns, p, 0) : vec4(1);
   outColour = shine(type.y, type.x, own, place.xyz / place.w, vec3(xy, (type.x & 256u) != 0 ? -z : z));
 }

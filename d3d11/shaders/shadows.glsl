@@ -10,12 +10,16 @@ bool isHidden(int light) {
 }
 #include "d3d/shaders/light.glsl"
 
-// How much remains of what has its colour without light: each light that casts shadows has the same share in it.
-float notHidden() {
-  int hidden = 0;
-  for (int i = 0; i < textureSize(shadows, 0).z; ++i) {
-    const ivec4 bits = bitCount(uvec4(texelFetch(shadows, ivec3(gl_FragCoord.xy, i), 0) * 255 + 0.5));
-    hidden += bits.x + bits.y + bits.z + bits.w;
+// How much remains of what has its colour without light: each light that casts shadows has an equal part in it, where it
+// shines as strongly as the brightest one.
+float notHidden(vec3 place) {
+  float hidden = 0;
+  for (uint i = 0;; ++i) {
+    const mat4 light = lightAt(i);
+    vec3 l;
+    const float strength = dot(light[0].rgb, luminance) * reaching(light, place, l);
+    hidden += float(isHidden(int(light[3].x))) * min(strength / max(lights.all[2].y, 1e-9), 1);
+    if (light[3].y == 0) break;
   }
-  return 1 - float(hidden) / (lights.all[3].x + 1);
+  return 1 - hidden / (lights.all[3].x + 1);
 }

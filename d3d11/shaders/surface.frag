@@ -41,9 +41,9 @@ void main() {
   } else {
     if (material != 0) {
       kind = Shaded;  // by the merge, where it lies in shadows, unless that is over
-      if (shadowed) outColour.rgb *= notHidden();
+      if (shadowed) outColour.rgb *= notHidden(place);
     }
     outOwn = outColour;
-    outType = uvec2(kind, 0);
+    outType = uvec2(kind | look.projection << 9, 0);
   }
 }

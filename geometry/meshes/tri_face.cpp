@@ -7,6 +7,7 @@
 #include "display/display_context.h"
 #include "displaylist/cache.h"
 #include "displaylist/generic_pool.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "geometry/meshes/adjacency.h"
@@ -75,6 +76,7 @@ void TriFace::draw(RDDrawContext& context) {
   }
   if (context.shadowPass != ShadowPass::Volume)  // shadows need no normals
     if (TriFace& seen = asPlaced(*this, context.placement); &seen != this) return seen.draw(context);
+  const Restore fill(context.pass.fill, passOfFill(context, texture));
   const SurfaceParts p = decide(context, flags);
   if (!p.edges && !p.faces && !(p.hiddenEdges && !(wireframe && flags & Flat))) return;
 

@@ -652,6 +652,64 @@ TEST(Shadows, PicturesKeepTheirColoursWhenTheLightsAreWeak) {
   }
 }
 
+// On pictures a shadow is as deep as the light that it keeps off, seen beside the other lights.
+TEST(Shadows, OnPicturesEndWhereTheirLightDoes) {
+  const std::vector<uint8_t> texels(8 * 8 * 3, 200);
+  rd_defineTexture(1, nullptr, 8, 8, 0, 2, texels.data());
+  const double at[] = {40, 75, 40}, down[] = {0, 0, -1}, noon[] = {0, 0, -1};
+  const double p[][3] = {{0, 0, -100}, {200, 0, -100}, {0, 150, -100}, {0, 0, 100}};
+  const double corners[] = {0, 0, 0, 200, 0, 0, 0, 150, 0, 200, 150, 0},
+               wall[] = {50, 60, 0, 50, 90, 0, 50, 90, 20, 50, 60, 20};
+  const uint32_t texture = 1;
+  const auto depths = [&](float strength, bool inSun) {
+    BoundView window(200, 150);
+    rd_defineFrustum(window.view, p[0], p[1], p[2], p[3], 1);
+    rd_viewPhong(window.view, 0, 0);
+    const float light[] = {strength, strength, strength}, bright[] = {1, 1, 1};
+    rd_addLight(window.view, light, 1, at, down, 1.2, 1.1);  // up to 27 units from its foot
+    if (inSun) rd_addSolarLight(window.view, bright, noon);
+    window.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0),
+                   [&](RDElement* e) { rd_addMosaic(e, 1, 1, &texture, corners); });
+    const Picture before = window.paint();
+    window.element(rd_defineMatSymb(0, 0x00FF00, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, wall, 1); });
+    const Picture after = window.paint();
+    const auto depth = [&](int x) { return int(before.at(x, 75) & 255) - int(after.at(x, 75) & 255); };
+    return std::pair(depth(57), depth(90));
+  };
+  const auto [near, far] = depths(1, false);
+  EXPECT_GT(near, 60);
+  EXPECT_EQ(far, 0);
+  const int strong = depths(1, true).first, weak = depths(0.25f, true).first;
+  EXPECT_GT(strong, 40);
+  EXPECT_NEAR(weak, strong / 4, 4);
+}
+
+TEST(Shadows, AreSeenThroughPictures) {
+  const std::vector<uint32_t> texels(64, 0x80FFFFFF);
+  rd_defineTexture(1, nullptr, 8, 8, 1, 0, texels.data());
+  const uint32_t texture = 1;
+  const double corners[] = {-4, -9, 8, 9, -9, 8, -4, 9, 8, 9, 9, 8}, uv[] = {0, 0, 1, 0, 0, 1, 1, 1};
+  const int32_t numbers[] = {1, 2, 4, 1, 4, 3};
+  const std::vector<float> own(12, 1);
+  int depths[3];
+  for (const int kind : {0, 1, 2}) {  // nothing, a mosaic, a coloured mesh
+    ShadowScene scene;
+    lookDown(scene);
+    scene.mesh(square(18)), scene.mesh(box({-8, -2, 1}, {-6, 2, 8}), 0x00FF00);
+    const auto sheet = [&](RDElement* e) {
+      kind == 1 ? rd_addMosaic(e, 1, 1, &texture, corners)
+                : rd_addIlluminatedTriMesh(e, 6, numbers, numbers, numbers, corners, own.data(), uv, 1);
+    };
+    if (kind) scene.body({}, sheet);
+    scene.light({0, false, {1, 0, -1}});
+    const Picture picture = scene.paint();
+    const auto red = [&](double x, double y) { return int(picture.at(int(80 + 4 * x), int(60 - 4 * y)) >> 16); };
+    depths[kind] = red(-2, 5) - red(-2, 0);
+  }
+  EXPECT_GT(depths[0], 100);
+  for (const int kind : {1, 2}) EXPECT_GT(depths[kind], depths[0] / 4) << kind;
+}
+
 // The host may paint another window while the shadows of a light are being counted.
 TEST(Shadows, OutlastThePaintOfAnotherWindow) {
   static ShadowScene* other;

@@ -54,7 +54,7 @@ static void paintPictureInShadows(Stage& s, bool mayShowThrough) {
   for (size_t i = 3; mayShowThrough && i < texels.size(); i += 4) texels[i] = 0x80;
   rd_defineTexture(Checks, "checks", 64, 64, mayShowThrough, 0, texels.data());
   const uint32_t texture = Checks;
-  const double corners[] = {-55, -55, 0.1, 55, -55, 0.1, -55, 55, 0.1, 55, 55, 0.1};
+  const double corners[] = {-55, -55, 0.3, 55, -55, 0.3, -55, 55, 0.3, 55, 55, 0.3};
   RDView* const v = s.shadowed(2);
   s.floor(v, s.grey, 0);
   RDElement* const e = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
@@ -67,6 +67,22 @@ static const Scene mosaic{
     "picture in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) { paintPictureInShadows(s, false); }};
 static const Scene mosaicWithAlpha{
     "picture with alpha in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) { paintPictureInShadows(s, true); }};
+// On which a lamp shines in a cone.
+static const Scene lampOnMosaic{"picture under a lamp", {.levels = 24, .others = 1e-3}, [](Stage& s) {
+                                  const std::vector<uint8_t> texels = checks(64);
+                                  rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
+                                  const uint32_t texture = Checks;
+                                  const double corners[] = {-55, -55, 0, 55, -55, 0, -55, 55, 0, 55, 55, 0};
+                                  const float warm[] = {1, 0.9f, 0.7f, 1};
+                                  const double lamp[] = {0, 0, 60}, falls[] = {0.1, 0.1, -1};
+                                  RDView* const v = s.shadowed(1);
+                                  rd_addD2IntensityLight(v, warm, 1, lamp, falls, 1.2, 0.6, 3000);
+                                  RDElement* const e = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+                                  rd_addMosaic(e, 1, 1, &texture, corners);
+                                  s.end(v, e);
+                                  s.box(v, s.red, {15, 5, 0}, 4, 25);
+                                  s.show(v);
+                                }};
 
 // The material of faces in the light, with what lies behind them.
 static const Scene iconMaterial{"clear icons as materials", {.levels = 4, .others = 1e-3}, [](Stage& s) {
