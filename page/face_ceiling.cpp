@@ -28,35 +28,16 @@ void FaceCeiling::add(const PageFace& face) {
   // One that is seen from its side rises by more than its whole height over a pixel.
   const bool isSteep = plane.slope() > nearest - farthest;
   const float change = isSteep ? 0 : plane.change() * grid_.size;
-  Vec2f corners[3];
-  for (size_t i = 0; i < 3; ++i)
-    corners[i] = (Vec2f{face.corners[i].x, face.corners[i].y} - grid_.low) * (1 / grid_.size);
-  const auto [bottom, top] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
-  const float wide = around / grid_.size;
-  for (int row = int(bottom - wide); row <= int(top + wide); ++row) {
-    // What of the face lies in these cells.
-    float left = float(grid_.columns), right = 0;
-    for (size_t i = 0; i < 3; ++i) {
-      const Vec2f a = corners[i], b = corners[(i + 1) % 3];
-      const float from = float(row) - wide, to = float(row + 1) + wide;
-      if (std::max(a.y, b.y) < from || std::min(a.y, b.y) > to) continue;
-      const auto place = [&](float y) {
-        const float within = std::clamp(y, from, to);
-        return within == y ? (y == a.y ? a.x : b.x) : a.x + (within - a.y) / (b.y - a.y) * (b.x - a.x);
-      };
-      const auto [first, last] = std::minmax({place(a.y), place(b.y)});
-      left = std::min(left, first), right = std::max(right, last);
-    }
-    const int first = int(left - wide), end = int(right + wide) + 2;
+  grid_.forRowsUnder(face, around, [&](int row, int first, int end) {
     for (const int corner : {row, row + 1}) {
       const float start =
           isSteep ? nearest - edgeRule::rounding / 2 * std::abs(nearest)
                   : plane.depthAt(grid_.low.x + float(first) * grid_.size, grid_.low.y + float(corner) * grid_.size) -
                         least;
       float* const depths = &depths_[grid_.at(first, corner)];
-      for (int i = 0; i < end - first; ++i) depths[i] = std::max(depths[i], start + float(i) * change);
+      for (int i = 0; i <= end - first; ++i) depths[i] = std::max(depths[i], start + float(i) * change);
     }
-  }
+  });
 }
 
 FaceGrid::Part FaceCeiling::below(const Vec3f& a, const Vec3f& b) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 
 #include "draw/edge_rule.h"
 
@@ -17,6 +18,15 @@ FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3
   const Vec2d p = onPage(corners[0]), q = onPage(corners[1]) - p, r = onPage(corners[2]) - p;
   const double area = cross(q, r);
   if (area == 0) return nothing;
+
+  // By how much the face is in front, at both ends of the line.
+  const double depth = corners[0].z, alongQ = corners[1].z - depth, alongR = corners[2].z - depth;
+  const Vec2d rise = {(alongQ * r.y - alongR * q.y) / area, (alongR * q.x - alongQ * r.x) / area};
+  const auto ahead = [&](const Vec3f& at) { return depth + dot(rise, onPage(at) - p) - at.z; };
+  const double aheadOfA = ahead(a), change = ahead(b) - aheadOfA;
+  const double least =
+      edgeRule::pixelsOfRise * (std::abs(rise.x) + std::abs(rise.y)) + edgeRule::rounding * std::abs(depth);
+  if (!(std::max(aheadOfA, aheadOfA + change) > least)) return nothing;
 
   FaceCover::Part part{0, 1};
   const auto keepInside = [&](double atA, double atB) {
@@ -38,14 +48,7 @@ FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3
   const double atA = dot(longest, placeA - start), atB = dot(longest, placeB - start);
   if (!keepInside(atA + margin, atB + margin) || !keepInside(most + margin - atA, most + margin - atB)) return nothing;
 
-  // By how much the face is in front, at both ends of the part.
-  const double depth = corners[0].z, alongQ = corners[1].z - depth, alongR = corners[2].z - depth;
-  const Vec2d rise = {(alongQ * r.y - alongR * q.y) / area, (alongR * q.x - alongQ * r.x) / area};
-  const auto ahead = [&](const Vec3f& at) { return depth + dot(rise, onPage(at) - p) - at.z; };
-  const double aheadOfA = ahead(a), change = ahead(b) - aheadOfA;
   const double first = aheadOfA + change * part.from, last = aheadOfA + change * part.to;
-  const double least =
-      edgeRule::pixelsOfRise * (std::abs(rise.x) + std::abs(rise.y)) + edgeRule::rounding * std::abs(depth);
   if (!(std::max(first, last) > least)) return nothing;
   part.close = std::max(first, last) < 16 * least;
   // The line is cut where it leaves the face. When it does so slowly, as a rim beside a contour, it is seen for longer.
@@ -91,7 +94,6 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
     const float layers = float(areas) / std::max(width * height, 1.0f);
     scale_ = {1, 1, high.z > low.z ? layers / 12 * std::max(width, height) / (high.z - low.z) : 0};
     pixels_ = size_t(std::min((width + 1) * (height + 1), 1e9f));
-    patience_ = layers < 64 ? 1024 : 256;  // no building has so many
   }
   nodes_.push_back({{low.x, low.y}, {high.x, high.y}, high.z, first, end - first});
   if (faces.size() <= few) return;
@@ -121,26 +123,16 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
     divide(0, uint32_t(faces_.size()));
     double cells = 0;  // it takes as long to fill dozens as to visit a node
     for (const PageFace& face : faces_) cells += FaceGrid::cellsUnder(face);
-    ceiling_.reset(), pixelsSeen_.reset(), spared_ = visits_ + std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
+    ceiling_.reset(), cells_.reset(), spared_ = visits_ + 2 * std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
   }
-  if (!ceiling_ && visits_ > spared_) ceiling_.emplace(faces_);
-  // What hides anything is before the line there.
-  const auto [first, last] = ceiling_ ? ceiling_->below(a, b) : FaceGrid::Part{0, 1};
-  if (first > last) return;
-  // Where lines pass hundreds of nodes each, or more of them than the page can show, faces and lines are a tangle, of
-  // which nobody sees what is in front: the pixels tell.
-  constexpr size_t least = 1 << 20, perPixel = 512, few = 64;
-  allowed_ += size_t(double(patience_) * std::max(last - first, 1 / 8.0));
-  const size_t most = least + std::min(allowed_, perPixel * pixels_), known = hidden.size();
-  const auto askPixels = [&] {
-    hidden.resize(known);
-    if (!pixelsSeen_) pixelsSeen_.emplace(faces_);
-    const Vec3f beside{aside.x, aside.y, 0};
-    pixelsSeen_->forHidden(a + beside, b + beside, [&](double from, double to) {
-      hidden.push_back({from, to, false});
-    });
-  };
-  if (visits_ + few > most) return askPixels();
+  if (!cells_ && visits_ > spared_) {
+    constexpr float beside = 0.625f;  // pixels beside a face where it may hide a line
+    ::dropHidden(faces_);
+    if (faces_.empty()) return;
+    std::ranges::sort(faces_, std::greater(), [](const PageFace& face) { return depthsOf(face).nearest; });
+    ceiling_.emplace(faces_), cells_.emplace(faces_, 2 * faces_.size(), beside);
+  }
+  if (cells_) return findInCells(a, b, hidden, aside);
   const float wide = float(margin) + std::max(std::abs(aside.x), std::abs(aside.y));
   // Only faces that meet all parts that are looked at can hide more.
   float left = -PageBox::endless, right = -left, bottom = left, top = right, farthest = left;
@@ -150,7 +142,7 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
     farthest = std::max(farthest, std::min(from.z, to.z));
   };
   const auto at = [&](double place) { return a + (b - a) * float(place); };
-  lookAt(a, b), lookAt(at(first), at(last));
+  lookAt(a, b);
   const Vec2f along{b.x - a.x, b.y - a.y};
   const auto mayHide = [&](const Node& n) {
     if (n.nearest <= farthest || n.low.x - wide > right || n.high.x + wide < left || n.low.y - wide > top ||
@@ -163,6 +155,7 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
   };
   // Behind many faces a long line is halved until each part is short, or hidden by few of them.
   constexpr size_t many = 64;
+  const size_t known = hidden.size();
   // Each 64th of the line is ticked off when something hides it: of a short line, where it is up to a pixel long, when
   // its middle is hidden. What lies before the first one that is left, and behind the last, is looked at no more.
   const double reach = std::max(std::abs(along.x), std::abs(along.y)) < 45 ? 0.5 : 0;
@@ -176,7 +169,7 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
   uint32_t open[64];  // halves of halves: no more are open than there are bits in their number
   size_t count = 0;
   open[count++] = 0;
-  while (count > 0 && visits_ < most) {
+  while (count > 0) {
     const uint32_t i = open[--count];
     const Node& node = nodes_[i];
     ++visits_;
@@ -219,4 +212,37 @@ void FaceCover::findHalf(const Vec3f& a, const Vec3f& b, double start, std::vect
   size_t i = hidden.size();
   find(a, b, hidden, aside);
   for (; i < hidden.size(); ++i) hidden[i].from = start + hidden[i].from / 2, hidden[i].to = start + hidden[i].to / 2;
+}
+
+// What hides anything is before the line there.
+void FaceCover::findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside) const {
+  const size_t known = hidden.size();
+  const float wide = float(margin) + std::max(std::abs(aside.x), std::abs(aside.y));
+  const auto at = [&](double place) { return a + (b - a) * float(place); };
+  cells_->along(a, b, ceiling_->below(a, b), [&](std::span<const uint32_t> inCell, FaceGrid::Part left) {
+    // Faces come in any order along the line, and reach into many cells.
+    const auto cutOff = [&] {
+      constexpr size_t few = 8;
+      const std::span found = std::span(hidden).subspan(known);
+      for (const Part& part : found.last(std::min(found.size(), few))) {
+        if (part.from <= left.from) left.from = std::max(left.from, part.to);
+        if (part.to >= left.to) left.to = std::min(left.to, part.from);
+      }
+    };
+    cutOff();
+    for (const uint32_t i : inCell) {
+      if (left.from >= left.to) return;
+      const Vec3f from = at(left.from), to = at(left.to);
+      const auto& [p, q, r] = faces_[i].corners;
+      if (std::max(std::max(p.z, q.z), r.z) <= std::min(from.z, to.z)) return;  // and so are all others
+      // Without branches, which nobody can foretell.
+      if ((std::min(std::min(p.x, q.x), r.x) - wide > std::max(from.x, to.x)) |
+          (std::max(std::max(p.x, q.x), r.x) + wide < std::min(from.x, to.x)) |
+          (std::min(std::min(p.y, q.y), r.y) - wide > std::max(from.y, to.y)) |
+          (std::max(std::max(p.y, q.y), r.y) + wide < std::min(from.y, to.y)))
+        continue;
+      const Part part = hiddenPart(faces_[i].corners, a, b, aside);
+      if (part.from < part.to) hidden.push_back(part), cutOff();
+    }
+  });
 }

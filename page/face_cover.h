@@ -9,7 +9,7 @@
 
 #include "base/vec.h"
 #include "page/face_ceiling.h"
-#include "page/face_pixels.h"
+#include "page/face_cells.h"
 #include "page/seen_faces.h"
 
 // Points are pixels with their seenDepth.
@@ -29,7 +29,7 @@ class FaceCover {
   PageBox box() const;
   // Those that lie behind others hide nothing that these don't.
   void dropHidden() { ::dropHidden(faces_), nodes_.clear(); }
-  void clear() { faces_.clear(), nodes_.clear(), visits_ = allowed_ = 0; }
+  void clear() { faces_.clear(), nodes_.clear(), visits_ = 0; }
 
   // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen. With `aside`
   // those count that reach as far beside the line, where they would be in front of it.
@@ -46,13 +46,14 @@ class FaceCover {
   // The same for half of a line, which starts there.
   void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden, Vec2f aside);
 
+  void findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside) const;
+
   std::vector<PageFace> faces_;
-  std::vector<Node> nodes_;               // none: faces were added since
-  size_t visits_ = 0, allowed_ = 0;       // of nodes
-  std::optional<FaceCeiling> ceiling_;    // once as many visits were made as it takes time
-  std::optional<FacePixels> pixelsSeen_;  // of a tangle
-  size_t spared_ = 0;                     // visits before that
-  size_t pixels_ = 0;                     // of the page, around all faces
-  size_t patience_ = 0;                   // visits that a line may take
-  Vec3f scale_;                           // at which the faces are as deep as they are wide
+  std::vector<Node> nodes_;             // none: faces were added since
+  size_t visits_ = 0;                   // of nodes
+  std::optional<FaceCeiling> ceiling_;  // once as many visits were made as it takes time
+  std::optional<FaceCells> cells_;      // the same
+  size_t spared_ = 0;                   // visits before that
+  size_t pixels_ = 0;                   // of the page, around all faces
+  Vec3f scale_;                         // at which the faces are as deep as they are wide
 };

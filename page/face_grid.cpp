@@ -22,6 +22,31 @@ FaceGrid::FaceGrid(std::span<const PageFace> faces) {
   const Vec2f extent = all.high - all.low + Vec2f{4, 4};
   size = std::sqrt(std::max({extent.x * extent.y / mostCells, filled / mostFilled, 1.0f}));
   while (extent.x / size > mostCells || extent.y / size > mostCells) size *= 2;  // a page that is millions of them long
+  place(all);
+}
+
+FaceGrid::FaceGrid(std::span<const PageFace> faces, size_t cells) {
+  constexpr float smallest = 2;  // pixels
+  PageBox all;
+  for (const PageFace& face : faces) all.unite(boxOf(face));
+  const Vec2f extent = all.high - all.low + Vec2f{4, 4};
+  const float most = 4 * float(cells) + 1024;
+  size = std::max(std::sqrt(extent.x * extent.y / float(cells)), smallest);
+  const auto filled = [&] {
+    float count = 0;
+    for (const PageFace& face : faces) {
+      const auto [from, to] = boxOf(face);
+      const Vec3f &a = face.corners[0], area = cross(face.corners[1] - a, face.corners[2] - a);
+      count += std::abs(area.z) / 2 / (size * size) + (to.x - from.x + to.y - from.y) / size + 1;
+    }
+    return count;
+  };
+  while (filled() > most || extent.x / size > most || extent.y / size > most) size *= 1.5f;
+  place(all);
+}
+
+void FaceGrid::place(const PageBox& all) {
+  const Vec2f extent = all.high - all.low + Vec2f{4, 4};
   low = all.low - Vec2f{size, size};
   columns = int(extent.x / size) + 3, rows = int(extent.y / size) + 3;
 }

@@ -11,6 +11,7 @@
 #include "base/make_room.h"
 #include "base/restore.h"
 #include "draw/projection.h"
+#include "page/face_cells.h"
 #include "page/pixel_face.h"
 
 namespace {
@@ -110,49 +111,50 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
   }
   if (!hasColours()) return pictures;
   std::vector<Covered> covered = findCovered(pictures);
-  if (hasGaps_ || !findBefore(covered)) {
+  // What lies before narrow ones is asked for when all that follow are known.
+  const auto narrow = std::ranges::stable_partition(covered, [this](const Covered& c) { return !isNarrow(c.fill); });
+  const std::span<Covered> wide(covered.begin(), narrow.begin());
+  if (hasGaps_ || !findBefore(wide)) {
     // Outlines of fine meshes follow the cells then, and if need be all do.
     std::vector<size_t> counts(sources_.size());
-    for (const Covered& c : covered) ++counts[fills_[c.fill].source];
+    for (const Covered& c : wide) ++counts[fills_[c.fill].source];
     const auto isFine = [&](const Covered& c) { return counts[fills_[c.fill].source] > ofFine; };
-    const auto fine = std::ranges::stable_partition(covered, std::not_fn(isFine));
-    const bool foundAll = !hasGaps_ && findBefore({covered.begin(), fine.begin()});
-    for (Covered& c : covered) c.followsCells = !foundAll || isFine(c);
-    std::ranges::sort(covered, {}, &Covered::fill);
+    const auto fine = std::ranges::stable_partition(wide, std::not_fn(isFine));
+    const bool foundAll = !hasGaps_ && findBefore({wide.begin(), fine.begin()});
+    for (Covered& c : wide) c.followsCells = !foundAll || isFine(c);
+    std::ranges::sort(wide, {}, &Covered::fill);
   }
   pictures.empty() ? sendAgain(std::move(covered), host) : again_.swap(covered);
   return pictures;
 }
 
 void FillOrder::sendAgain(std::vector<Covered> covered, const ExportCallbacks& host) {
-  SeenBoxes known = seenInTangles(covered, fewLayers);
-  addNarrow(covered, known);
-  sendSeen(covered, std::move(known), host);
-}
-
-// Around characters and wide lines the outlines of what follows would eat into them: they follow after it instead.
-void FillOrder::addNarrow(std::vector<Covered>& covered, const SeenBoxes& known) {
-  const auto isNarrow = [&](uint32_t i) {
-    return sources_[fills_[i].source].isNarrow && !known.contains(fills_[i].source);
-  };
+  const auto first = std::ranges::find_if(covered, [this](const Covered& c) { return isNarrow(c.fill); });
+  const std::span<const Covered> wide(covered.begin(), first);
+  SeenBoxes known = seenInTangles(wide, fewLayers);
+  // Around characters and wide lines the outlines of others would eat into them: they follow after these.
   std::map<uint32_t, PageBox> boxes;
-  for (const Covered& c : covered) {
-    if (isNarrow(c.fill)) boxes[c.fill].unite(c.box);
-    if (isNarrow(c.fill) || known.contains(fills_[c.fill].source)) continue;
+  for (const Covered& c : std::span(first, covered.end())) boxes[c.fill].unite(c.box);
+  for (const Covered& c : wide) {
+    if (known.contains(fills_[c.fill].source)) continue;
     for (const uint32_t i : c.before)
       if (isNarrow(i)) boxes[i].unite(common(c.box, boxOf(fills_[i].face)));
   }
   std::vector<Covered> narrow;
   for (const auto& [i, box] : boxes) narrow.push_back({i, box, {}});
-  if (narrow.empty() || !findBefore(narrow)) return;
-  std::erase_if(covered, [&](const Covered& c) { return isNarrow(c.fill); });
-  for (Covered& c : covered) std::erase_if(c.before, isNarrow);
+  const bool foundAll = !hasGaps_ && findBefore(narrow);
+  for (Covered& c : narrow) c.followsCells = !foundAll;
+  known.merge(seenInTangles(narrow, fewLayers));
+  covered.erase(first, covered.end());
+  for (Covered& c : covered) std::erase_if(c.before, [this](uint32_t i) { return isNarrow(i); });
   std::ranges::move(narrow, std::back_inserter(covered));
+  sendSeen(covered, std::move(known), host);
 }
 
 // Hundreds of faces that reach through each other take too long to cut out: their outline follows the cells.
 FillOrder::SeenBoxes FillOrder::seenInTangles(std::span<const Covered> covered, float few) {
-  const float mostOfSource = worth(1 << 18), most = worth(1 << 21);
+  constexpr float perFill = 16;  // on a page without tangles there are fewer
+  const float mostOfSource = worth(1 << 18), most = std::max(worth(1 << 21), perFill * float(fills_.size()));
   std::vector<float> work(sources_.size());
   std::vector<bool> isTangled(sources_.size());
   float all = 0;
@@ -374,7 +376,8 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
         const uint32_t source = fills_[i].source;
         if (fills_[i].isGlass() || coveredIn[source] != &tile) continue;
         if (counts[source] > ofFine && covered.size() > mostCut()) continue;  // it follows the cells
-        const auto [low, high] = page_.reachOf(tile, fills_, i, asked);
+        // Of characters on areas that look like what covers them, the cells tell hardly where.
+        const auto [low, high] = isNarrow(i) ? boxOf(fills_[i].face) : page_.reachOf(tile, fills_, i, asked);
         if (low.x > high.x) continue;
         const auto [place, isNew] = places.try_emplace(i, covered.size());
         if (isNew) covered.push_back({i, {}, {}}), ++counts[source];
@@ -425,6 +428,7 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
         }
       }
     addFills(tile, cells);
+    page_.dropHidden(tile, fills_, cells);
   }
   std::ranges::sort(covered, {}, &Covered::fill);
   pictures.clear();
@@ -450,8 +454,7 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
   for (size_t k = 0; k < behind.size(); ++k) {
     const Behind& all = behind[k];
     if (all.farthest == PageBox::endless) continue;
-    PageCells::Tile& tile = page_.tiles[k];
-    page_.dropHidden(tile, fills_, uint32_t(settled_));
+    const PageCells::Tile& tile = page_.tiles[k];
     for (const std::vector<uint32_t>* const fills : {&tile.fills, &tile.thin})
       for (const uint32_t i : *fills) {
         if (isFound[i]) continue;
@@ -469,45 +472,27 @@ std::vector<uint32_t> FillOrder::fillsBefore(std::span<const Covered> covered) {
 bool FillOrder::findBefore(std::span<Covered> covered) {
   if (covered.empty()) return true;
   if (covered.size() > mostCut()) return false;
-  PageBox all;
-  float coveredArea = 0, area = 0;
-  for (const Covered& c : covered) all.unite(c.box), coveredArea += areaOf(c.box);
-  const std::vector<uint32_t> found = fillsBefore(covered);
-  for (const uint32_t i : found) {
-    const PageBox box = common(boxOf(fills_[i].face), all);
-    if (box.low.x < box.high.x && box.low.y < box.high.y) area += areaOf(box);
-  }
-  const Vec2f size = all.high - all.low + Vec2f{1, 1};
-  // Two that meet do so in all parts that both reach into: the larger they are, the fewer parts.
-  constexpr float meetings = 1 << 21;
-  const float deep = coveredArea / (size.x * size.y) * (area / (size.x * size.y));
-  const float few = std::sqrt(float(std::min(found.size(), covered.size())));  // these need few parts
-  const float most = std::clamp(few, 1.0f, 128.0f);
-  const int side = int(std::clamp(std::sqrt(meetings / std::max(deep, 1.0f)), 1.0f, most));
-  const Vec2f perPixel{float(side) / size.x, float(side) / size.y};
-  const auto place = [side](float way) { return int(std::clamp(way, 0.0f, float(side - 1))); };
-  const auto column = [&](float x) { return place((x - all.low.x) * perPixel.x); };
-  const auto row = [&](float y) { return place((y - all.low.y) * perPixel.y); };
-  const auto forParts = [&](Vec2f low, Vec2f high, auto visit) {
-    for (int y = row(low.y); y <= row(high.y); ++y)
-      for (int x = column(low.x); x <= column(high.x); ++x) visit(x, y);
-  };
+  for (Covered& c : covered) c.before.clear(), c.overlap = 0;
   struct Behind {
     PageBox box;
     float farthest;
     uint32_t which;  // of the covered ones
   };
-  std::vector<std::vector<Behind>> parts(size_t(side * side));
-  std::vector<PixelFace> planes;
-  for (const Covered& c : covered) planes.emplace_back(fills_[c.fill].face);
+  std::vector<Behind> fromBehind;
   for (uint32_t i = 0; i < covered.size(); ++i) {
-    covered[i].before.clear(), covered[i].overlap = 0;
-    const Behind behind{covered[i].box, depthsOf(fills_[covered[i].fill].face).farthest, i};
-    forParts(behind.box.low, behind.box.high, [&](int x, int y) { parts[size_t(y * side + x)].push_back(behind); });
+    const PageFace& face = fills_[covered[i].fill].face;
+    fromBehind.push_back({common(covered[i].box, boxOf(face)), depthsOf(face).farthest, i});
   }
-  const auto sourceOf = [&](const Behind& behind) { return fills_[covered[behind.which].fill].source; };
-  size_t left = size_t(worth(1 << 22)), compared = 0;
-  const size_t mostCompared = size_t(worth(1 << 27));
+  std::ranges::sort(fromBehind, {}, &Behind::farthest);
+  std::vector<PageFace> faces;
+  for (const Behind& behind : fromBehind) faces.push_back(fills_[covered[behind.which].fill].face);
+  const std::vector<PixelFace> planes(faces.begin(), faces.end());
+  const std::vector<uint32_t> found = fillsBefore(covered);
+  const FaceCells cells(faces, found.size() + covered.size(), 0);
+  std::vector<uint32_t> last(covered.size(), none);  // that was compared with it: they meet in several cells
+
+  constexpr size_t mostFound = 1 << 24, mostCompared = 1 << 30;  // more are a tangle
+  size_t pairs = 0, compared = 0;
   for (const uint32_t i : found) {
     const PageFace& face = fills_[i].face;
     const uint32_t source = fills_[i].source;
@@ -516,28 +501,22 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
     const float nearest = depthsOf(face).nearest;
     const PixelFace plane(face);
     if (!plane.hasArea()) continue;
-    forParts(box.low, box.high, [&](int x, int y) {
-      std::span<const Behind> part = parts[size_t(y * side + x)];
-      if (isGlass) part = std::ranges::equal_range(part, source, {}, sourceOf);  // it hides nothing else
-      compared += part.size();
-      for (const Behind& behind : part) {
-        const auto& [low, high] = behind.box;
-        if (nearest < behind.farthest || low.x > box.high.x || high.x < box.low.x || low.y > box.high.y ||
-            high.y < box.low.y)
-          continue;
-        const PageBox both = common(box, behind.box);
-        if (column(both.low.x) != x || row(both.low.y) != y) continue;  // they meet in several parts
+    cells.under(face, [&](std::span<const uint32_t> inCell) {
+      for (const uint32_t k : inCell) {
+        const Behind& behind = fromBehind[k];
+        ++compared;
+        if (nearest < behind.farthest) break;
+        if (!meet(box, behind.box) || std::exchange(last[k], i) == i) continue;
         Covered& c = covered[behind.which];
         const uint32_t own = fills_[c.fill].source;
         if (i == c.fill || (source != own && (isGlass || looksLike(source, own)))) continue;
-        if (left > 0) --left;
-        if (isBehind(plane, planes[behind.which], both)) continue;
-        if (isBeside(face, fills_[c.fill].face) || isBeside(fills_[c.fill].face, face)) continue;
+        const PageBox both = common(box, behind.box);
+        if (isBehind(plane, planes[k], both) || isBeside(face, faces[k]) || isBeside(faces[k], face)) continue;
         makeRoom(c.before, 1, 16);
-        c.overlap += areaOf(both), c.before.push_back(i);
+        c.overlap += areaOf(both), c.before.push_back(i), ++pairs;
       }
     });
-    if (left == 0 || compared > mostCompared) return false;
+    if (pairs > mostFound || compared > mostCompared) return false;
   }
   return true;
 }

@@ -64,6 +64,7 @@ class FillOrder {
   void sendGlassBehindPicture(const ExportCallbacks& host);
   std::vector<CoveredPicture> seenPicture();
   bool hasColours() const;
+  bool isNarrow(uint32_t fill) const { return sources_[fills_[fill].source].isNarrow; }
   bool looksLike(uint32_t source, uint32_t other) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
   std::vector<uint32_t> fillsBefore(std::span<const Covered> covered);
@@ -75,7 +76,6 @@ class FillOrder {
   // The same of those with more than a few layers before them, when they are tangled.
   SeenBoxes seenInTangles(std::span<const Covered> covered, float few);
   void sendAgain(std::vector<Covered> covered, const ExportCallbacks& host);
-  void addNarrow(std::vector<Covered>& covered, const SeenBoxes& known);
   // Calls visit(source, covered) with the covered fills of each source, which follow each other.
   template <class Visit>
   void forSources(std::span<const Covered> covered, Visit visit) const;

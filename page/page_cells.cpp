@@ -163,27 +163,27 @@ float PageCells::nearestIn(const Tile& tile, const PageFace& face) const {
   return nearest + pixels.rounding(nearest);
 }
 
-void PageCells::dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end) {
-  const auto last = std::ranges::lower_bound(tile.fills, end);
-  if (size_t(last - tile.fills.begin()) < tile.crowd) return;
-  const std::span<const Cell> cells = cellsOf(tile, fills);
+void PageCells::dropHidden(Tile& tile, std::span<const Fill> fills, std::span<const Cell> cells) const {
+  const auto count = [&] { return tile.fills.size() + tile.thin.size(); };
+  if (count() < tile.crowd) return;
   const auto isHidden = [&](uint32_t i) {
-    if (i >= end) return false;
     const PageFace face = inCells(tile, fills[i].face);
     const PixelFace pixels(face);
-    bool covers = false, isSeen = false;
-    const float slope = pixels.slope();
-    pixels.forRows(0, pitch, pitch, [&](int y, int from, int to) {
-      covers = true;
+    if (!pixels.hasArea()) return true;
+    const float nearest = depthsOf(face).nearest, same = pixels.rounding(nearest), slope = pixels.slope();
+    bool isSeen = false;
+    pixels.forRowsAround(pitch, pitch, [&](int y, int from, int to) {
+      if (isSeen) return;
       const Cell* const row = &cells[size_t(y) * pitch];
       const float start = pixels.depthAt(from + 0.5, y + 0.5) + slope, change = pixels.change();
-      for (int x = from; x < to; ++x) isSeen |= start + float(x - from) * change >= row[x].depth;
-      return !isSeen;
+      for (int x = from; x < to; ++x)
+        isSeen |= std::min(start + float(x - from) * change, nearest) + same >= row[x].depth;
     });
-    return covers && !isSeen;
+    return !isSeen;
   };
-  std::erase_if(tile.fills, isHidden);
-  tile.painted = tile.fills.size(), tile.crowd = std::max(tile.crowd, 2 * tile.fills.size());
+  std::erase_if(tile.fills, isHidden), std::erase_if(tile.thin, isHidden);
+  tile.painted = tile.fills.size(), tile.paintedThin = tile.thin.size();
+  tile.crowd = std::max(tile.crowd, 2 * count());
 }
 
 // A pixel shows what lies at its corner.
@@ -221,17 +221,19 @@ void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t wh
 void PageCells::paintSliver(const Tile& tile, std::span<const Fill> fills, uint32_t which,
                             std::span<Cell> cells) const {
   if (fills[which].isGlass()) return;
-  const PageFace face = inCells(tile, fills[which].face);
-  Vec3f from, way;
+  const Vec3f(&own)[3] = fills[which].face.corners;
   float longest = 0;
+  size_t first = 0;  // corner of the longest side
   for (size_t i = 0; i < 3; ++i) {
-    const Vec3f edge = face.corners[(i + 1) % 3] - face.corners[i];
+    const Vec3f edge = own[(i + 1) % 3] - own[i];
     const float reach = std::max(std::abs(edge.x), std::abs(edge.y));
-    if (reach > longest) longest = reach, from = face.corners[i], way = edge;
+    if (reach > longest) longest = reach, first = i;
   }
-  const float twiceArea = cross(face.corners[1] - face.corners[0], face.corners[2] - face.corners[0]).z;
-  if (twiceArea == 0 || !(std::abs(twiceArea) < longest)) return;
-  const bool isFlat = std::abs(way.x) == longest;
+  const float twiceArea = cross(own[1] - own[0], own[2] - own[0]).z;
+  if (twiceArea == 0 || !(std::abs(twiceArea) < longest * size)) return;
+  const PageFace face = inCells(tile, fills[which].face);
+  const Vec3f from = face.corners[first], way = face.corners[(first + 1) % 3] - from;
+  const bool isFlat = std::abs(way.x) > std::abs(way.y);
   const float start = isFlat ? from.x : from.y, length = isFlat ? way.x : way.y;
   const auto cellOf = [](float at) { return int32_t(std::floor(std::clamp(at, -1.0f, float(pitch)))); };
   const int32_t end = std::min(cellOf(std::max(start, start + length)) + 1, pitch);

@@ -39,7 +39,7 @@ class PageCells {
     std::vector<Cell> cells;      // with those around; as a rule none before it is asked for again
     size_t painted = 0;           // fills that they showed the last time
     size_t paintedThin = 0;       // of the thin ones
-    size_t crowd = 1024;          // more fills than that are worth a search for hidden ones
+    size_t crowd = 128;           // so many fills are worth a search for hidden ones
   };
   static size_t cellAt(int32_t column, int32_t row) { return size_t((row + rim) * pitch + column + rim); }
 
@@ -47,8 +47,8 @@ class PageCells {
   void place(std::span<const Fill> fills);
   // The cells of a tile, with those around it, after all its fills that are shown. They hold until the next call.
   std::span<const Cell> cellsOf(Tile& tile, std::span<const Fill> fills);
-  // Drops from a crowd what lies behind others, of its first fills.
-  void dropHidden(Tile& tile, std::span<const Fill> fills, uint32_t end);
+  // Drops from a crowd what lies behind others, in all of its cells and around them.
+  void dropHidden(Tile& tile, std::span<const Fill> fills, std::span<const Cell> cells) const;
   // Adds a fill to such cells.
   void paint(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const;
   // A cell that shows a source, and how far behind it others of that source count there.

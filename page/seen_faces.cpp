@@ -12,6 +12,24 @@ namespace {
 
 constexpr float mostPixels = 1 << 24;  // whose depths are held at once
 
+// Leaves in each pixel the farthest of the depths there and around: what reaches out from behind others between the
+// centres of pixels is seen, too.
+void spreadFarthest(std::vector<float>& depths, size_t columns) {
+  std::vector<float> before, here;
+  for (size_t first = 0; first < depths.size(); first += columns) {
+    float* const row = &depths[first];
+    here.assign(row, row + columns);
+    for (size_t x = 1; x + 1 < columns; ++x) row[x] = std::min({here[x - 1], here[x], here[x + 1]});
+  }
+  for (size_t first = 0; first < depths.size(); first += columns) {
+    float* const row = &depths[first];
+    here.assign(row, row + columns);
+    if (first > 0 && first + columns < depths.size())
+      for (size_t x = 0; x < columns; ++x) row[x] = std::min(std::min(before[x], here[x]), row[columns + x]);
+    before.swap(here);
+  }
+}
+
 }  // namespace
 
 void dropHidden(std::vector<PageFace>& faces) {
@@ -21,7 +39,7 @@ void dropHidden(std::vector<PageFace>& faces) {
       low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   const Vec2f size = high - low;
   if (!(size.x < mostPixels && size.y < mostPixels)) return;
-  const int columns = int(size.x) + 1, rows = int(size.y) + 1;
+  const int columns = std::max(int(std::ceil(size.x)), 1), rows = std::max(int(std::ceil(size.y)), 1);
   // Few faces on a large page take less time to search than the page to fill.
   if (size.x * size.y > std::max(mostPixels, 1024 * float(faces.size()))) return;
   const int band = std::clamp(int(mostPixels) / columns, 1, rows);
@@ -30,7 +48,6 @@ void dropHidden(std::vector<PageFace>& faces) {
   constexpr size_t most = 1 << 29;
   size_t left = std::min(64 * size_t(columns) * size_t(rows), most) + 512 * faces.size();
   std::vector<uint8_t> seen(faces.size());
-  std::vector<uint32_t> maySee;  // in a band
   std::vector<float> nearest(size_t(columns) * size_t(band));
   for (int first = 0; first < rows; first += band) {
     const int end = std::min(first + band, rows);
@@ -40,30 +57,24 @@ void dropHidden(std::vector<PageFace>& faces) {
       return face;
     };
     std::ranges::fill(nearest, -std::numeric_limits<float>::infinity());
-    // What lies behind those before it needs no second look.
-    maySee.clear();
-    for (size_t i = 0; i < faces.size(); ++i) {
-      const PageFace face = moved(faces[i]);
+    for (const PageFace& each : faces) {
+      const PageFace face = moved(each);
       const PixelFace pixels(face);
       if (!pixels.hasArea()) continue;
-      const float slope = pixels.slope();
-      bool covers = false, any = false;
       pixels.forRows(first, end, columns, [&](int y, int from, int to) {
-        covers = true;
         float* const row = rowOf(y);
         const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
-        for (int x = from; x < to; ++x) {
-          const float depth = start + float(x - from) * change;
-          any |= depth + slope >= row[x], row[x] = std::max(row[x], depth);
-        }
+        for (int x = from; x < to; ++x) row[x] = std::max(row[x], start + float(x - from) * change);
         left -= std::min(left, size_t(to - from));
         return left > 0;
       });
-      if (!seen[i] && (any || !covers || left == 0)) maySee.push_back(uint32_t(i));
     }
-    for (const uint32_t i : maySee) {
+    spreadFarthest(nearest, size_t(columns));
+    for (size_t i = 0; i < faces.size(); ++i) {
+      if (seen[i]) continue;
       const PageFace face = moved(faces[i]);
       const PixelFace pixels(face);
+      if (!pixels.hasArea()) continue;
       const float slope = pixels.slope();
       bool covers = false;
       pixels.forRows(first, end, columns, [&](int y, int from, int to) {

@@ -81,3 +81,24 @@ TEST(FaceCover, HidesLinesInATangle) {
     if (c.to > c.from) { EXPECT_NEAR(from, c.from, pixel) << c.what; }
   }
 }
+
+// Each lies right behind one of many sheets, which hundreds of strips make up.
+TEST(FaceCover, HidesThousandsOfLinesBetweenSheets) {
+  constexpr int sheets = 40, strips = 400;
+  FaceCover faces;
+  for (int k = 0; k < sheets; ++k)
+    for (int i = 0; i < strips; ++i) {
+      const float x = float(i), z = float(4 * k);
+      faces.add({{{x, 0, z}, {x + 1, 0, z}, {x + 1, 100, z + 2}, {x, 100, z + 2}}});
+    }
+  std::vector<FaceCover::Part> hidden;
+  for (int i = 0; i < 10000; ++i) {
+    const float y = float(i % 99) + 0.5f, z = float(4 * (i % (sheets - 1))) + 3;
+    hidden.clear(), faces.find({1, y, z}, {399, y + 0.25f, z}, hidden);
+    std::ranges::sort(hidden, {}, &FaceCover::Part::from);
+    double end = 0;
+    for (const FaceCover::Part& part : hidden)
+      if (part.from < end + 0.001) end = std::max(end, part.to);
+    ASSERT_GE(end, 0.999) << "line " << i;
+  }
+}

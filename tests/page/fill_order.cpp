@@ -72,3 +72,53 @@ TEST(FillOrder, CoversNarrowStripsBehindAHill) {
       EXPECT_TRUE(depth < 1 ? area > 60 : area == 0) << from.x << ' ' << depth << ": " << area;
     }
 }
+
+// One of the two letters reaches the middle of no pixel. What covers them looks like the area on which they are seen.
+TEST(FillOrder, SendsAllLettersOfALabel) {
+  FillOrder fills;
+  addArea(fills, 2, {0, 0}, {50, 50}, 1);
+  FillOrder::Source label;
+  label.looks.fill = 1, label.isNarrow = true;
+  fills.add(label, {{{10, 10, 2}, {14, 10, 2}, {14, 20, 2}, {10, 20, 2}}});
+  fills.add(label, {{{20.2f, 10, 2}, {20.8f, 10, 2}, {20.8f, 20, 2}, {20.2f, 20, 2}}});
+  addArea(fills, 2, {0, 0}, {50, 50}, 0);
+  EXPECT_NEAR(areaSentAgain(fills, 1), 40 + 6, 0.1);
+}
+
+// Strips stand for them, on a slope with hundreds of others right behind it, which come later.
+TEST(FillOrder, SendsThousandsOfLettersWithTheirOutlines) {
+  constexpr int letters = 4000, slopes = 1000;
+  FillOrder fills;
+  FillOrder::Source source;
+  source.isNarrow = true;
+  const auto add = [&](float behind, std::initializer_list<Vec2f> corners) {
+    std::vector<Vec3f> points;
+    for (const Vec2f& p : corners) points.push_back({p.x, p.y, p.x - behind});
+    fills.add(source, points);
+  };
+  source.looks.fill = 1;
+  for (int i = 0; i < letters; ++i) {
+    const float x = float(i % 80 * 4), y = float(i / 80 * 4);
+    add(0, {{x, y}, {x + 1, y}, {x + 3, y + 3}, {x + 2, y + 3}});
+  }
+  source.isNarrow = false;
+  for (int i = 0; i < slopes; ++i) {
+    source.looks.fill = uint32_t(2 + i % 2);
+    add(float(2 + i % 7), {{0, 0}, {320, 0}, {320, 200}, {0, 200}});
+  }
+  static int slanting, upright;  // sides of what follows
+  static uint32_t current;
+  slanting = upright = 0;
+  ExportCallbacks host;
+  host.symbology.function = [](uint32_t, uint32_t fill, int32_t, uint32_t, int32_t, int32_t) { current = fill; };
+  host.polygons.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+    for (const std::vector<Vec2f>& loop : linesOfPath(count, ops, points))
+      for (size_t i = 0; i < loop.size() && current == 1; ++i) {
+        const Vec2f side = loop[(i + 1) % loop.size()] - loop[i];
+        slanting += side.x != 0 && side.y != 0, upright += side.x == 0 && side.y != 0;
+      }
+  };
+  fills.sendCovered(host);
+  EXPECT_GE(slanting, 2 * letters);
+  EXPECT_EQ(upright, 0);
+}
