@@ -253,10 +253,11 @@ d3d::DrawKind DeviceGlib::kindNow(d3d::LineTest test) {
   // What leaves no depth, and glass that comes before its pass, has nothing but its order, unless it asks.
   const bool loose = !depthTest_ || (!depthWriteFlag && colourWrite_) ||
                      (blends() && look_.alpha < 1 && test == d3d::LineTest::ByDepth);
-  kind.pass = multiplyPass_      ? d3d::Pass::Multiply
-              : equalDepthPass_  ? d3d::Pass::Glass
-              : inOrder || loose ? d3d::Pass::InOrder
-                                 : d3d::Pass::Solid;
+  const bool inAnyOrder = drawsDepthAlone() && depthTest_;  // the nearest depths stay
+  kind.pass = multiplyPass_                       ? d3d::Pass::Multiply
+              : equalDepthPass_                   ? d3d::Pass::Glass
+              : (inOrder || loose) && !inAnyOrder ? d3d::Pass::InOrder
+                                                  : d3d::Pass::Solid;
   kind.lights = lightsNow();
 
   using gpu::Blend;
@@ -333,9 +334,8 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
       kind.pass == d3d::Pass::Solid && context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
   if (keepsTogether) return {kind, style};
   enter(kind.pass);
-  // What leaves its depths alone does so in any order.
-  const bool inAnyOrder = drawsDepthAlone() && kind.pass == d3d::Pass::Solid;
-  if (lineGroups_ && !kind.colour && !(inAnyOrder && !lines_[lineGroups_ - 1].kind.colour)) finishDraws();
+  const bool depthsWait = drawsDepthAlone() && kind.pass == d3d::Pass::Solid;
+  if (lineGroups_ && !kind.colour && !(depthsWait && !lines_[lineGroups_ - 1].kind.colour)) finishDraws();
   return {kind, style};
 }
 

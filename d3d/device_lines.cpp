@@ -60,7 +60,7 @@ void DeviceGlib::noteLines(const PointArray& points, bool transform) {
 }
 
 bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {
-  if (levels_.empty()) return false;
+  if (levels_.empty() || drawsDepthAlone()) return false;
   const std::optional<float> level = levelOf(points, transform);
   return level && levels_.contains(*level);
 }
