@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <span>
 #include <utility>
 
 namespace {
@@ -61,18 +60,29 @@ bool findDevices(bool software) {
   const std::vector<gpu::Adapter> found = gpu::adapters(software);
   searched = true;
   if (found.empty()) return false;
-  std::vector<Machine::Adapter> adapters;
+  std::vector<Machine::Adapter> listed = machine().adapters, adapters;
   for (const gpu::Adapter& gpu : found) {
-    // The display belongs to the first.
-    Machine::Adapter& a = adapters.emplace_back(adapters.empty() ? machine().adapters.front() : Machine::Adapter());
-    a.description = gpu.name, a.drivers = {gpu.driver}, a.driverVersion = gpu.driverVersion;
-    a.vendorId = gpu.vendor, a.deviceId = gpu.device, a.subsysId = gpu.subsystem, a.revision = gpu.revision;
+    const auto card = std::ranges::find_if(
+        listed, [&](const Machine::Adapter& a) { return a.vendorId == gpu.vendor && a.deviceId == gpu.device; });
+    Machine::Adapter& a = adapters.emplace_back();
+    if (card != listed.end()) a = std::move(*card), listed.erase(card);
+    a.description = gpu.name, a.vendorId = gpu.vendor, a.deviceId = gpu.device;
+    if (a.driverVersion.empty()) a.drivers = {gpu.driver}, a.driverVersion = gpu.driverVersion;
     a.memoryMB = double(gpu.memory) / (1 << 20);
     a.gpu = gpu;
   }
-  for (const Machine::Adapter& card : std::span(machine().adapters).subspan(1)) {
-    const auto isSame = [&](const gpu::Adapter& g) { return g.vendor == card.vendorId && g.device == card.deviceId; };
-    if (std::ranges::none_of(found, isSame)) adapters.push_back(card);
+  for (Machine::Adapter& card : listed) {
+    Machine::Adapter& first = adapters.front();
+    if (card.monitors.empty()) {
+      adapters.push_back(std::move(card));
+      continue;
+    }
+    // Nothing paints with the card of this display: the first device does it.
+    if (first.monitors.empty()) {
+      first.width = card.width, first.height = card.height;
+      first.bitsPerPixel = card.bitsPerPixel, first.refreshRate = card.refreshRate;
+    }
+    first.monitors.insert(first.monitors.end(), card.monitors.begin(), card.monitors.end());
   }
   current().adapters = std::move(adapters);
   return true;
@@ -144,6 +154,12 @@ WmiTable wmiTable(std::string_view name) {
     table.answer = WmiTable::Answer::Failed;
   }
   return table;
+}
+
+WmiTables connectTables(Machine::WmiStep& failure) {
+  if (machine().connect) return machine().connect(failure);
+  failure = machine().wmiFailure;
+  return failure == Machine::WmiStep::None ? wmiTable : WmiTables();
 }
 
 std::string joined(const std::vector<std::string>& texts) {

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -12,6 +14,14 @@
 #include "base/vec.h"
 #include "platform/gpu/gpu.h"
 #include "platform/window.h"
+
+// The rows of a table of the system's management interface, such as "Win32_Processor".
+struct WmiTable {
+  using Row = std::map<std::string, std::variant<std::string, int32_t>, std::less<>>;
+  enum class Answer { Rows, Failed, Silent } answer = Answer::Rows;
+  std::vector<Row> rows;
+};
+using WmiTables = std::function<WmiTable(std::string_view name)>;
 
 struct Machine {
   struct Monitor {
@@ -60,6 +70,8 @@ struct Machine {
   enum class WmiStep { None, Com, Locator, Connection, Security };
   WmiStep wmiFailure = WmiStep::None;
   std::vector<std::string> failingTables, silentTables;
+  // Of a system that has such tables.
+  WmiTables (*connect)(WmiStep& failure) = nullptr;
 
   // This computer.
   static Machine here();
@@ -74,13 +86,12 @@ void setMachine(Machine description);
 
 Machine::RegistryValue registryValue(std::string_view key, std::string_view name);
 
-// The rows of a table of the system's management interface, such as "Win32_Processor".
-struct WmiTable {
-  using Row = std::map<std::string, std::variant<std::string, int32_t>, std::less<>>;
-  enum class Answer { Rows, Failed, Silent } answer = Answer::Rows;
-  std::vector<Row> rows;
-};
+// As the machine's description tells them.
 WmiTable wmiTable(std::string_view name);
+// For the calling thread, which also lets them go; none when a step fails. The system may take seconds for each row.
+WmiTables connectTables(Machine::WmiStep& failure);
 
+// A day and its time in the user's language; empty when there is no such day.
+std::string longDate(const std::tm& date);
 // Texts in a row, with commas between them.
 std::string joined(const std::vector<std::string>& texts);

@@ -3,13 +3,11 @@
 #include "system/system_info.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <mutex>
 #include <new>
 #include <optional>
-#include <stop_token>
 #include <string_view>
 #include <thread>
 #include <utility>
@@ -56,6 +54,7 @@ struct PciIds {
       *ids[i] = uint32_t(std::strtoul(digits.c_str(), nullptr, 16));
     }
   }
+  bool operator==(const PciIds&) const = default;
 };
 
 // Number of the adapter with these ids, from 1. One that is not recorded is added; 0 when there is no room.
@@ -84,35 +83,42 @@ std::string registryText(const std::string& key, const char* name) {
 
 // What the machine itself knows of a device.
 void describeDevice(SystemInfo::Adapter& adapter, const Machine::Adapter& device) {
-  adapter.memoryMB = device.memoryMB;
+  if (device.memoryMB > 0) adapter.memoryMB = device.memoryMB;  // the table's number ends at 4 GB
   if (!device.gpu) return;
   const bool both = device.gpu->level >= 11;
   adapter.featureLevel = both ? 110 : 9;
   adapter.rasterizerBits |= both ? 7 : 3;
 }
 
+// Returns its number, from 1, or 0 when there is no room.
+int32_t readAdapter(SystemInfo& info, const Machine::Adapter& device) {
+  const int32_t number = findOrAddAdapter(info, device.pciIdText());
+  if (!number) {
+    info.errors |= 0x80;
+    return 0;
+  }
+  SystemInfo::Adapter& adapter = info.adapters[size_t(number) - 1];
+  if (adapter.description.empty()) adapter.description = device.description;
+  adapter.rasterizerBits |= 1;
+  describeDevice(adapter, device);
+  if (adapter.modeText.empty()) {
+    adapter.width = device.width, adapter.height = device.height;
+    adapter.bitsPerPixel = device.bitsPerPixel, adapter.refreshRate = device.refreshRate;
+    adapter.modeText = modeText(adapter);
+  }
+  const std::string key = device.registryKey();
+  if (adapter.drivers.empty()) adapter.drivers = registryText(key, "InstalledDisplayDrivers");
+  if (adapter.driverVersion.empty()) adapter.driverVersion = registryText(key, "DriverVersion");
+  if (adapter.driverDate.empty()) adapter.driverDate = registryText(key, "DriverDate");
+  return number;
+}
+
 void readDisplays(SystemInfo& info) {
-  for (const Machine::Adapter& device : machine().adapters) {
+  const std::vector<Machine::Adapter>& devices = machine().adapters;
+  for (const Machine::Adapter& device : devices) {
     for (const Machine::Monitor& display : device.monitors) {
       if (!display.attached) continue;
-      const int32_t number = findOrAddAdapter(info, device.pciIdText());
-      if (number) {
-        SystemInfo::Adapter& adapter = info.adapters[size_t(number) - 1];
-        if (adapter.description.empty()) adapter.description = device.description;
-        adapter.rasterizerBits |= 1;
-        describeDevice(adapter, device);
-        if (adapter.modeText.empty()) {
-          adapter.width = device.width, adapter.height = device.height;
-          adapter.bitsPerPixel = device.bitsPerPixel, adapter.refreshRate = device.refreshRate;
-          adapter.modeText = modeText(adapter);
-        }
-        const std::string key = device.registryKey();
-        if (adapter.drivers.empty()) adapter.drivers = registryText(key, "InstalledDisplayDrivers");
-        if (adapter.driverVersion.empty()) adapter.driverVersion = registryText(key, "DriverVersion");
-        if (adapter.driverDate.empty()) adapter.driverDate = registryText(key, "DriverDate");
-      } else {
-        info.errors |= 0x80;
-      }
+      const int32_t number = readAdapter(info, device);
       if (info.monitors.size() == SystemInfo::maxMonitors) {
         info.errors |= 0x100;
         continue;
@@ -121,6 +127,7 @@ void readDisplays(SystemInfo& info) {
                                machine().ppiX, machine().ppiY, display.handle});
     }
   }
+  if (info.adapters.empty() && !devices.empty()) readAdapter(info, devices.front());  // a service sees no monitor
 }
 
 void readWindow(SystemInfo& info, HWND window) {
@@ -170,17 +177,9 @@ std::string driverDate(const std::string& text, const std::string& otherwise) {
   if (std::sscanf(text.c_str(), "%4d%2d%2d%2d%2d", &date.tm_year, &date.tm_mon, &date.tm_mday, &date.tm_hour,
                   &date.tm_min) < 3)
     return otherwise;
-  using namespace std::chrono;
-  const year_month_day day{year(date.tm_year), month(unsigned(date.tm_mon)), std::chrono::day(unsigned(date.tm_mday))};
-  if (!day.ok()) return otherwise;
-  date.tm_mon -= 1;
-  date.tm_wday = int(weekday(day).c_encoding());
-  char names[80], half[20], formatted[160];
-  if (!std::strftime(names, sizeof names, "%A, %B", &date) || !std::strftime(half, sizeof half, "%p", &date))
-    return otherwise;
-  std::snprintf(formatted, sizeof formatted, "%s %d, %d %d:%02d %s", names, date.tm_mday, date.tm_year,
-                date.tm_hour % 12 ? date.tm_hour % 12 : 12, date.tm_min, half);
-  return formatted;
+  date.tm_year -= 1900, date.tm_mon -= 1;
+  const std::string formatted = longDate(date);
+  return formatted.empty() ? otherwise : formatted;
 }
 
 bool readVideoController(SystemInfo& info, const Row& row) {
@@ -200,7 +199,7 @@ bool readVideoController(SystemInfo& info, const Row& row) {
   adapter.modeText = modeText(adapter);
   if (int32_t bytes = 0; row.get("AdapterRAM", bytes), bytes) adapter.memoryMB = uint32_t(bytes) / double(1 << 20);
   for (const Machine::Adapter& device : machine().adapters)
-    if (device.pciIdText() == id) describeDevice(adapter, device);
+    if (PciIds(device.pciIdText()) == PciIds(id)) describeDevice(adapter, device);
   row.get("InstalledDisplayDrivers", adapter.drivers);
   row.get("DriverVersion", adapter.driverVersion);
   std::string date;
@@ -256,15 +255,15 @@ constexpr Query queries[] = {
 class Gathering {
  public:
   void start(HWND window, bool withDevices) {
-    const bool first = !thread_.joinable();
-    if (!first && !isComplete()) return;  // the thread reads the machine
+    if (started_ && !isComplete()) return;  // the thread reads the machine
     const bool changed = withDevices && findDevices(settings().swdevice);
-    if (!first && !changed && current().hasDisplay()) return;  // without a display memory had run out
+    if (started_ && !changed && current().hasDisplay()) return;  // without a display memory had run out
     // At once, for rd_init needs it, and a busy machine may leave a thread no time.
     SystemInfo info;
     runStage(info, Status::Displays, 0x40000, [&] { readDisplays(info); });
     runStage(info, Status::Window, 0x2000000, [&] { readWindow(info, window); });
-    if (!first || !startThread(info)) run({}, std::move(info));
+    started_ = true, waited_ = false, complete_ = {};
+    if (!startThread(info)) run(std::move(info));
   }
 
   SystemInfo current() {
@@ -296,22 +295,19 @@ class Gathering {
   Event complete_;
 
   // Of the host's thread.
-  bool waited_ = false;
+  bool started_ = false, waited_ = false;
   uint32_t waitStatus_ = 0;
   SystemInfo::Library library_;
   std::function<DrawSpeed()> measure_;
   DrawSpeed speed_;
 
-  std::jthread thread_;  // the last member: it ends before the others go
-
-  // False when the process may start none.
+  // False when the process may start none, or memory runs out.
   bool startThread(const SystemInfo& info) {
     const SignalsBlocked here;
     try {
-      thread_ =
-          std::jthread([this, info = SystemInfo(info)](std::stop_token stop) mutable { run(stop, std::move(info)); });
+      std::thread([this, info = SystemInfo(info)]() mutable { run(std::move(info)); }).detach();
       return true;
-    } catch (const std::system_error&) { return false; }
+    } catch (const std::exception&) { return false; }
   }
 
   template <class Stage>
@@ -326,36 +322,29 @@ class Gathering {
     } catch (const std::bad_alloc&) { gathered_.status = info.status; }
   }
 
-  void run(std::stop_token stop, SystemInfo info) {
-    const auto runStage = [&](uint32_t done, uint32_t exception, auto stage) {
-      if (!stop.stop_requested()) this->runStage(info, done, exception, stage);
-    };
-    runStage(Status::OsVersion, 0x2000000, [&] { readOsVersion(info); });
-
-    using Step = Machine::WmiStep;
-    Step failure = Step::None;
-    runStage(Status::Locator | Status::Connection | Status::Security, 0, [&] {
-      failure = machine().wmiFailure;
+  void run(SystemInfo info) {
+    runStage(info, Status::OsVersion, 0x2000000, [&] { readOsVersion(info); });
+    WmiTables tables;
+    runStage(info, Status::Locator | Status::Connection | Status::Security, 0, [&] {
+      using Step = Machine::WmiStep;
+      Step failure = Step::None;
+      tables = connectTables(failure);
       constexpr std::pair<Step, uint32_t> errors[] = {
           {Step::Com, 0x200}, {Step::Locator, 0x400}, {Step::Connection, 0x800}, {Step::Security, 0x1000}};
       for (const auto& [step, error] : errors)
         if (failure == step) info.errors |= error;
     });
     for (const Query& query : queries)
-      runStage(query.done, query.exception, [&] {
-        if (failure == Step::None) ask(info, query, stop);
+      runStage(info, query.done, query.exception, [&] {
+        if (tables) ask(info, query, tables(query.table));
       });
-    runStage(Status::Complete, 0, [] {});
+    tables = nullptr;
+    runStage(info, Status::Complete, 0, [] {});
     complete_.set();
   }
 
-  static void ask(SystemInfo& info, const Query& query, const std::stop_token& stop) {
-    const WmiTable table = wmiTable(query.table);
-    if (table.answer == WmiTable::Answer::Silent) {
-      Event stopped;
-      const std::stop_callback wake(stop, [&] { stopped.set(); });
-      stopped.wait(sysInfoPatience);
-    }
+  static void ask(SystemInfo& info, const Query& query, const WmiTable& table) {
+    if (table.answer == WmiTable::Answer::Silent) Event().wait(sysInfoPatience);
     if (table.answer == WmiTable::Answer::Failed)
       info.errors |= query.failed;
     else if (table.rows.empty())

@@ -5,16 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/gpu/cards.h"
-
 namespace gpu {
 namespace {
-
-void readPci(Adapter& adapter, const std::vector<Card>& cards) {
-  const auto isSame = [&](const Card& c) { return c.vendor == adapter.vendor && c.device == adapter.device; };
-  const auto card = std::ranges::find_if(cards, isSame);
-  if (card != cards.end()) adapter.subsystem = card->subsystem, adapter.revision = card->revision;
-}
 
 std::vector<VkPhysicalDevice> physicalDevices() {
   const Instance* const vk = instance();
@@ -86,7 +78,6 @@ int rank(VkPhysicalDeviceType type) {
 
 std::vector<Adapter> adapters(bool software) {
   if (!software && !hasDevice()) return {};  // loading a driver takes tens of milliseconds
-  const std::vector<Card> listed = cards();
   std::vector<std::pair<int, Adapter>> found;
   for (VkPhysicalDevice device : physicalDevices()) {
     const Description description(device);
@@ -113,7 +104,6 @@ std::vector<Adapter> adapters(bool software) {
         .depthBits =
             supports(device, VK_FORMAT_D32_SFLOAT_S8_UINT, VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT) ? 32 : 24,
         .id = description.id()};
-    if (!isSoftware) readPci(adapter, listed);
     found.emplace_back(rank(p.deviceType), std::move(adapter));
   }
   std::ranges::stable_sort(found, [](auto& a, auto& b) {

@@ -17,12 +17,12 @@ namespace gpu {
 
 struct Adapter {
   std::string name, driver, driverVersion;
-  uint32_t vendor = 0, device = 0, subsystem = 0, revision = 0;  // PCI
-  uint64_t memory = 0;                                           // bytes of its own
-  bool software = false, conformant = false;                     // what the driver claims
-  int32_t level = 9;             // 11: four colour targets that blend apart; 9: one. May be lowered
-  int32_t depthBits = 32;        // 24 where the driver has no more. May be lowered
-  std::array<uint8_t, 16> id{};  // finds it again, in a child process too
+  uint32_t vendor = 0, device = 0;            // PCI
+  uint64_t memory = 0;                        // bytes of its own
+  bool software = false, conformant = false;  // what the driver claims
+  int32_t level = 9;                          // 11: four colour targets that blend apart; 9: one. May be lowered
+  int32_t depthBits = 32;                     // 24 where the driver has no more. May be lowered
+  std::array<uint8_t, 16> id{};               // finds it again, in a child process too
 };
 // The fastest first. No driver is loaded on a machine without a device file of a GPU, unless software ones are wanted.
 std::vector<Adapter> adapters(bool software = false);

@@ -39,6 +39,8 @@ namespace gpu {
 // clang-format on
 #define GPU_DECLARE(name) PFN_vk##name name = nullptr;
 
+// Whether there may be a device to drive.
+bool hasDevice();
 // From the system's library; null without one.
 PFN_vkGetInstanceProcAddr loadVulkan();
 // Calls these around each fork of the process, from now on.

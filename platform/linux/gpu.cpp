@@ -10,8 +10,8 @@
 #include <fstream>
 #include <memory>
 
-#include "platform/gpu/cards.h"
 #include "platform/gpu/vulkan.h"
+#include "platform/linux/cards.h"
 
 namespace gpu {
 

@@ -11,7 +11,7 @@
 #include <thread>
 #include <utility>
 
-#include "platform/gpu/cards.h"
+#include "platform/linux/cards.h"
 
 namespace {
 
@@ -117,4 +117,11 @@ Machine Machine::here() {
   here.processors = processorsHere();
   here.timeZone = timeZoneHere();
   return here;
+}
+
+std::string longDate(const std::tm& date) {
+  std::tm found = date;
+  if (timegm(&found) == -1 || found.tm_mday != date.tm_mday || found.tm_mon != date.tm_mon) return {};
+  char text[160];
+  return {text, std::strftime(text, sizeof text, "%A, %B %-d, %Y %-I:%M %p", &found)};
 }

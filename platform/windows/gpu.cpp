@@ -2,12 +2,9 @@
 
 #include <windows.h>
 
-#include "platform/gpu/cards.h"
 #include "platform/gpu/vulkan.h"
 
 namespace gpu {
-
-std::vector<Card> cards(const std::string&) { return {}; }
 
 bool hasDevice() { return true; }
 

@@ -1,4 +1,4 @@
-// How this computer describes itself on Windows.
+// What Windows says at once of its displays; its management interface knows the rest.
 
 #include "platform/machine.h"
 
@@ -6,151 +6,199 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
+#include <cwchar>
+#include <optional>
+
+#include "platform/windows/management.h"
+#include "platform/windows/wide.h"
 
 namespace {
 
-struct Key {
-  const char* path;
+// Takes the beginning off a text that has it, in small letters or capitals.
+bool skip(std::wstring& text, std::wstring_view beginning) {
+  if (_wcsnicmp(text.c_str(), beginning.data(), beginning.size())) return false;
+  text.erase(0, beginning.size());
+  return true;
+}
 
-  // Of one text, or the first of several; empty when there is none.
-  std::string text(const char* name) const {
-    char value[512] = {};
-    DWORD size = sizeof value - 1;
-    RegGetValueA(HKEY_LOCAL_MACHINE, path, name, RRF_RT_REG_SZ | RRF_RT_REG_MULTI_SZ, nullptr, value, &size);
-    return value;
+constexpr std::wstring_view machineRoot = L"\\Registry\\Machine\\", systemRoot = L"\\SystemRoot\\";
+
+// A key of the whole machine.
+struct Key {
+  std::wstring path;
+
+  // One text, or several; none when there is no such value.
+  std::vector<std::wstring> texts(const wchar_t* name) const {
+    constexpr DWORD types = RRF_RT_REG_SZ | RRF_RT_REG_MULTI_SZ;
+    DWORD size = 0;
+    if (RegGetValueW(HKEY_LOCAL_MACHINE, path.c_str(), name, types, nullptr, nullptr, &size)) return {};
+    std::wstring all(size / sizeof(wchar_t) + 1, 0);
+    if (RegGetValueW(HKEY_LOCAL_MACHINE, path.c_str(), name, types, nullptr, all.data(), &size)) return {};
+    std::vector<std::wstring> texts;
+    for (const wchar_t* next = all.c_str(); *next; next += texts.back().size() + 1) texts.emplace_back(next);
+    return texts;
   }
-  uint64_t number(const char* name) const {
+  std::wstring text(const wchar_t* name) const {
+    const std::vector<std::wstring> all = texts(name);
+    return all.empty() ? std::wstring() : all.front();
+  }
+  uint64_t number(const wchar_t* name) const {
     uint64_t value = 0;
     DWORD size = sizeof value;
-    const DWORD types = RRF_RT_REG_DWORD | RRF_RT_REG_QWORD | RRF_RT_REG_BINARY;
-    return RegGetValueA(HKEY_LOCAL_MACHINE, path, name, types, nullptr, &value, &size) ? 0 : value;
+    constexpr DWORD types = RRF_RT_REG_DWORD | RRF_RT_REG_QWORD | RRF_RT_REG_BINARY;
+    return RegGetValueW(HKEY_LOCAL_MACHINE, path.c_str(), name, types, nullptr, &value, &size) ? 0 : value;
   }
 };
 
-std::vector<Machine::Monitor> monitorsOf(const char* device) {
-  struct Search {
-    const char* device;
-    std::vector<Machine::Monitor> found;
-  } search{device, {}};
-  const auto look = [](HMONITOR monitor, HDC, RECT*, LPARAM to) -> BOOL {
-    Search& s = *reinterpret_cast<Search*>(to);
-    MONITORINFOEXA info{};
-    info.cbSize = sizeof info;
-    if (!GetMonitorInfoA(monitor, &info) || std::strcmp(info.szDevice, s.device)) return TRUE;
-    DISPLAY_DEVICEA display{};
-    display.cb = sizeof display;
-    EnumDisplayDevicesA(s.device, 0, &display, 0);
-    const RECT& r = info.rcMonitor;
-    s.found.push_back({s.device,
-                       display.DeviceString,
-                       {r.left, r.top, r.right - r.left, r.bottom - r.top},
-                       true,
-                       MonitorHandle(uintptr_t(monitor))});
-    return TRUE;
+template <class Record>
+Record sized(DWORD Record::*size) {
+  Record record{};
+  record.*size = sizeof record;
+  return record;
+}
+
+// "11-26-2014" as "20141126".
+std::string dateOf(const std::wstring& text) {
+  unsigned month = 0, day = 0, year = 0;
+  if (std::swscanf(text.c_str(), L"%u-%u-%u", &month, &day, &year) != 3) return {};
+  char date[40];
+  std::snprintf(date, sizeof date, "%04u%02u%02u", year, month, day);
+  return date;
+}
+
+// What a device shows on; nothing for one that is switched off.
+std::vector<Machine::Monitor> monitorsOf(const DISPLAY_DEVICEW& device) {
+  std::vector<HMONITOR> all;
+  const auto add = [](HMONITOR monitor, HDC, RECT*, LPARAM to) -> BOOL {
+    reinterpret_cast<std::vector<HMONITOR>*>(to)->push_back(monitor);
+    return true;
   };
-  EnumDisplayMonitors(nullptr, nullptr, look, LPARAM(&search));
-  return std::move(search.found);
+  EnumDisplayMonitors(nullptr, nullptr, add, LPARAM(&all));
+  std::vector<Machine::Monitor> found;
+  for (const HMONITOR monitor : all) {
+    MONITORINFOEXW info{};
+    info.cbSize = sizeof info;
+    if (!GetMonitorInfoW(monitor, &info) || std::wcscmp(info.szDevice, device.DeviceName)) continue;
+    auto display = sized(&DISPLAY_DEVICEW::cb);
+    const bool named = EnumDisplayDevicesW(device.DeviceName, 0, &display, 0);
+    const RECT& area = info.rcMonitor;
+    found.push_back({narrow(device.DeviceName), named ? narrow(display.DeviceString) : std::string(),
+                     Rect{area.left, area.top, area.right - area.left, area.bottom - area.top}, true,
+                     MonitorHandle(uintptr_t(monitor))});
+  }
+  return found;
 }
 
-// Of a card there is a device for each output.
-std::vector<Machine::Adapter> adaptersHere() {
-  std::vector<Machine::Adapter> all;
-  DISPLAY_DEVICEA device{};
-  device.cb = sizeof device;
-  for (DWORD i = 0; EnumDisplayDevicesA(nullptr, i, &device, 0); ++i) {
-    if (!(device.StateFlags & DISPLAY_DEVICE_ATTACHED_TO_DESKTOP)) continue;
-    Machine::Adapter a;
-    a.description = device.DeviceString;
-    std::sscanf(device.DeviceID, "PCI\\VEN_%x&DEV_%x&SUBSYS_%x&REV_%x", &a.vendorId, &a.deviceId, &a.subsysId,
-                &a.revision);
-    a.monitors = monitorsOf(device.DeviceName);
-    const auto same = std::ranges::find_if(all, [&](const Machine::Adapter& other) {
-      return other.pciIdText() == a.pciIdText() && other.description == a.description;
-    });
-    if (same != all.end()) {
-      same->monitors.insert(same->monitors.end(), a.monitors.begin(), a.monitors.end());
-      continue;
-    }
-    DEVMODEA mode{};
-    mode.dmSize = sizeof mode;
-    if (EnumDisplaySettingsA(device.DeviceName, ENUM_CURRENT_SETTINGS, &mode)) {
-      a.width = int32_t(mode.dmPelsWidth), a.height = int32_t(mode.dmPelsHeight);
-      a.bitsPerPixel = int32_t(mode.dmBitsPerPel), a.refreshRate = int32_t(mode.dmDisplayFrequency);
-    }
-    constexpr char root[] = "\\Registry\\Machine\\";
-    const size_t skipped = _strnicmp(device.DeviceKey, root, sizeof root - 1) ? 0 : sizeof root - 1;
-    const Key key{device.DeviceKey + skipped};
-    a.drivers = {key.text("InstalledDisplayDrivers")};
-    a.driverVersion = key.text("DriverVersion");
-    int year = 0, month = 0, day = 0;
-    if (std::sscanf(key.text("DriverDate").c_str(), "%d-%d-%d", &month, &day, &year) == 3) {
-      char text[40];
-      std::snprintf(text, sizeof text, "%04d%02d%02d", year, month, day);
-      a.driverDate = text;
-    }
-    a.memoryMB = double(key.number("HardwareInformation.qwMemorySize")) / (1 << 20);
-    all.push_back(std::move(a));
+Machine::Adapter adapterOf(const DISPLAY_DEVICEW& device) {
+  Machine::Adapter adapter;
+  adapter.description = narrow(device.DeviceString);
+  std::swscanf(device.DeviceID, L"PCI\\VEN_%x&DEV_%x&SUBSYS_%x&REV_%x", &adapter.vendorId, &adapter.deviceId,
+               &adapter.subsysId, &adapter.revision);
+  DEVMODEW mode{};
+  mode.dmSize = sizeof mode;
+  if (EnumDisplaySettingsW(device.DeviceName, ENUM_CURRENT_SETTINGS, &mode)) {
+    adapter.width = int32_t(mode.dmPelsWidth), adapter.height = int32_t(mode.dmPelsHeight);
+    adapter.bitsPerPixel = int32_t(mode.dmBitsPerPel), adapter.refreshRate = int32_t(mode.dmDisplayFrequency);
   }
-  return all;
+  Key key{device.DeviceKey};
+  skip(key.path, machineRoot);
+  for (const std::wstring& driver : key.texts(L"InstalledDisplayDrivers")) adapter.drivers.push_back(narrow(driver));
+  adapter.driverVersion = narrow(key.text(L"DriverVersion"));
+  adapter.driverDate = dateOf(key.text(L"DriverDate"));
+  adapter.memoryMB = double(key.number(L"HardwareInformation.qwMemorySize")) / (1 << 20);
+  adapter.monitors = monitorsOf(device);
+  return adapter;
 }
 
-// One for each package.
-std::vector<Machine::Processor> processorsHere() {
-  std::vector<Machine::Processor> all;
-  DWORD size = 0;
-  GetLogicalProcessorInformation(nullptr, &size);
-  std::vector<SYSTEM_LOGICAL_PROCESSOR_INFORMATION> parts(size / sizeof(SYSTEM_LOGICAL_PROCESSOR_INFORMATION));
-  if (parts.empty() || !GetLogicalProcessorInformation(parts.data(), &size)) parts.clear();
-  const std::string name = Key{"HARDWARE\\DESCRIPTION\\System\\CentralProcessor\\0"}.text("ProcessorNameString");
-  for (const auto& package : parts) {
-    if (package.Relationship != RelationProcessorPackage) continue;
-    const auto isCore = [&](const auto& p) {
-      return p.Relationship == RelationProcessorCore && p.ProcessorMask & package.ProcessorMask;
-    };
-    all.push_back({name, 64, int32_t(std::ranges::count_if(parts, isCore))});
+// The file that drives the first display.
+std::wstring driverFile() {
+  Key key{Key{L"HARDWARE\\DEVICEMAP\\VIDEO"}.text(L"\\Device\\Video0")};
+  if (!skip(key.path, machineRoot)) return {};
+  if (const size_t end = key.path.rfind(L'\\'); end != key.path.npos) {
+    std::wstring last = key.path.substr(end);
+    key.path.resize(end);
+    if (!skip(last, L"\\Device0")) {
+      const std::wstring service = Key{key.path + L"\\Video"}.text(L"Service");
+      const size_t control = key.path.find(L"\\Control\\Video");
+      if (service.empty()) return {};
+      if (control != key.path.npos) key.path = key.path.substr(0, control) + L"\\Services\\" + service;
+    }
   }
-  return all;
+  std::wstring file = key.text(L"ImagePath");
+  if (file.empty()) return {};
+  skip(file, systemRoot);
+  wchar_t windows[MAX_PATH] = {};
+  GetSystemWindowsDirectoryW(windows, MAX_PATH);
+  return std::wstring(windows) + L"\\" + file;
+}
+
+// Who drives the display where the system shows none, as to a service.
+std::optional<Machine::Adapter> adapterOfDriver() {
+  const std::wstring file = driverFile();
+  DWORD unused;
+  std::vector<std::byte> all(file.empty() ? 0 : GetFileVersionInfoSizeW(file.c_str(), &unused));
+  if (all.empty() || !GetFileVersionInfoW(file.c_str(), 0, DWORD(all.size()), all.data())) return std::nullopt;
+  void* value = nullptr;
+  UINT size = 0;
+  if (!VerQueryValueW(all.data(), L"\\VarFileInfo\\Translation", &value, &size) || size < 4) return std::nullopt;
+  const auto* const language = static_cast<const WORD*>(value);
+  const auto text = [&](const wchar_t* name) {
+    wchar_t path[80];
+    std::swprintf(path, std::size(path), L"\\StringFileInfo\\%04x%04x\\%ls", language[0], language[1], name);
+    const bool found = VerQueryValueW(all.data(), path, &value, &size);
+    return (found ? narrow(static_cast<const wchar_t*>(value)) : std::string()) + " [Registry]";
+  };
+  Machine::Adapter adapter;
+  adapter.description = text(L"CompanyName"), adapter.driverVersion = text(L"FileVersion");
+  return adapter;
+}
+
+void readVersion(Machine& here) {
+  // GetVersionEx tells programs that do not name a newer system in their manifest that it is an old one.
+  using Get = LONG WINAPI(OSVERSIONINFOEXW*);
+  const HMODULE library = GetModuleHandleW(L"ntdll.dll");
+  const auto get = reinterpret_cast<Get*>(reinterpret_cast<void*>(GetProcAddress(library, "RtlGetVersion")));
+  auto version = sized(&OSVERSIONINFOEXW::dwOSVersionInfoSize);
+  if (!get || get(&version)) return;
+  here.osMajor = int32_t(version.dwMajorVersion), here.osMinor = int32_t(version.dwMinorVersion);
+  here.osServicePack = version.wServicePackMajor;
+  here.osServer = version.wProductType != VER_NT_WORKSTATION;
 }
 
 }  // namespace
 
 Machine Machine::here() {
   Machine here;
-  here.adapters = adaptersHere();
+  auto device = sized(&DISPLAY_DEVICEW::cb);
+  for (DWORD i = 0; EnumDisplayDevicesW(nullptr, i, &device, 0); ++i) {
+    if (!(device.StateFlags & DISPLAY_DEVICE_ATTACHED_TO_DESKTOP)) continue;
+    Adapter adapter = adapterOf(device);
+    // A card has a device for each monitor.
+    const auto same = std::ranges::find(here.adapters, adapter.pciIdText(), &Adapter::pciIdText);
+    if (same == here.adapters.end())
+      here.adapters.push_back(std::move(adapter));
+    else
+      same->monitors.insert(same->monitors.end(), adapter.monitors.begin(), adapter.monitors.end());
+  }
+  if (here.adapters.empty())
+    if (auto adapter = adapterOfDriver()) here.adapters.push_back(std::move(*adapter));
   if (const HDC screen = GetDC(nullptr)) {
     here.ppiX = GetDeviceCaps(screen, LOGPIXELSX), here.ppiY = GetDeviceCaps(screen, LOGPIXELSY);
     ReleaseDC(nullptr, screen);
   }
   here.remoteSession = GetSystemMetrics(SM_REMOTESESSION);
-  const auto other = [&](const Adapter& a) { return a.bitsPerPixel != here.adapters.front().bitsPerPixel; };
-  here.sameFormatOnAll = std::ranges::none_of(here.adapters, other);
-
-  const Key system{"SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion"};
-  const std::string build = system.text("CurrentBuildNumber");
-  here.osName = system.text("ProductName");
-  if (!here.osName.starts_with("Microsoft")) here.osName = "Microsoft " + here.osName;
-  constexpr int firstEleven = 22000;  // whose name still says 10
-  if (const size_t ten = here.osName.find("10"); ten != std::string::npos && std::atoi(build.c_str()) >= firstEleven)
-    here.osName.replace(ten, 2, "11");
-  const uint64_t major = system.number("CurrentMajorVersionNumber");
-  here.osVersion = (major ? std::to_string(major) + "." + std::to_string(system.number("CurrentMinorVersionNumber"))
-                          : system.text("CurrentVersion")) +
-                   "." + build;
-  here.osArchitecture = "64-bit";
-  here.servicePack = system.text("CSDVersion");
-  MEMORYSTATUSEX memory{};
-  memory.dwLength = sizeof memory;
-  if (GlobalMemoryStatusEx(&memory)) here.memoryGB = double(memory.ullTotalPhys) / (1 << 30);
-  char name[MAX_COMPUTERNAME_LENGTH + 1] = {};
-  DWORD size = sizeof name;
-  GetComputerNameA(name, &size);
-  here.computerName = name;
-  const Key board{"HARDWARE\\DESCRIPTION\\System\\BIOS"};
-  here.manufacturer = board.text("SystemManufacturer");
-  here.model = board.text("SystemProductName");
-  here.processors = processorsHere();
-  const std::string zone = Key{"SYSTEM\\CurrentControlSet\\Control\\TimeZoneInformation"}.text("TimeZoneKeyName");
-  here.timeZone = Key{("SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Time Zones\\" + zone).c_str()}.text("Display");
+  here.sameFormatOnAll = GetSystemMetrics(SM_SAMEDISPLAYFORMAT);
+  readVersion(here);
+  here.connect = connectManagement;
   return here;
+}
+
+std::string longDate(const std::tm& date) {
+  const SYSTEMTIME time{WORD(date.tm_year + 1900), WORD(date.tm_mon + 1), 0, WORD(date.tm_mday),
+                        WORD(date.tm_hour),        WORD(date.tm_min),     0, 0};
+  wchar_t day[160], minute[80];
+  if (!GetDateFormatEx(LOCALE_NAME_USER_DEFAULT, DATE_LONGDATE, &time, nullptr, day, std::size(day), nullptr) ||
+      !GetTimeFormatEx(LOCALE_NAME_USER_DEFAULT, TIME_NOSECONDS, &time, nullptr, minute, std::size(minute)))
+    return {};
+  return narrow(day) + " " + narrow(minute);
 }

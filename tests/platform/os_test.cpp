@@ -55,15 +55,6 @@ TEST(Memory, LowAndZeroed) {
   EXPECT_EQ(zeroedMemory(SIZE_MAX / 2, 4), nullptr);
 }
 
-TEST(Machine, NamesThisComputer) {
-  const Machine here = Machine::here();
-  EXPECT_FALSE(here.osName.empty());
-  EXPECT_GT(here.memoryGB, 0.01);
-  ASSERT_FALSE(here.processors.empty());
-  EXPECT_GE(here.processors[0].coreCount, 1);
-  EXPECT_EQ(here.timeZone.rfind("(UTC", 0), 0u);
-}
-
 // The list of devices, the registry and the tables describe one adapter.
 TEST(Machine, OneAdapterEverywhere) {
   Machine set;

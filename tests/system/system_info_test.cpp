@@ -73,6 +73,20 @@ std::string dump(const void* record, std::string_view format, size_t size) {
   return out;
 }
 
+TEST(SystemInfo, OfThisComputer) {
+  gatherSystemInfo(0, false);
+  const SystemInfo info = waitSysInfo(60'000);
+  constexpr uint32_t noTimeZone = 0x200000;  // Wine has none
+  EXPECT_EQ(info.errors & ~noTimeZone, 0u);
+  EXPECT_TRUE(info.timeZone.starts_with(info.errors ? "" : "(UTC")) << info.timeZone;
+  EXPECT_TRUE(info.hasDisplay());
+  EXPECT_FALSE(info.computerName.empty());
+  EXPECT_FALSE(info.osName.empty());
+  EXPECT_FALSE(info.processorName.empty());
+  EXPECT_GT(info.memoryGB, 0.01);
+  EXPECT_GE(info.coreCount, 1);
+}
+
 TEST(SystemInfo, FourLayouts) {
   setMachine(testMachine());
   ASSERT_EQ(rd_init(rdw_create(1700, 10, 100, 50), 0), 0u);

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/gpu/cards.h"
+#include "platform/linux/cards.h"
 #include "platform/gpu/gpu.h"
 
 namespace gpu {

@@ -12,7 +12,5 @@ struct Card {
   std::string driver;                                            // of the system's kernel; may be empty
 };
 std::vector<Card> cards(const std::string& devices = "/sys/bus/pci/devices");
-// Whether there may be one with a driver that paints.
-bool hasDevice();
 
 }  // namespace gpu

@@ -1,0 +1,106 @@
+#include "platform/windows/management.h"
+
+#include <wbemidl.h>
+
+#include <memory>
+#include <new>
+#include <string>
+
+#include "platform/windows/wide.h"
+
+namespace {
+
+constexpr long patience = 5000;  // for each row, in milliseconds
+
+struct Release {
+  void operator()(IUnknown* object) const { object->Release(); }
+};
+template <class T>
+using Com = std::unique_ptr<T, Release>;
+
+// A text as COM passes it between processes.
+class ComText {
+ public:
+  explicit ComText(const std::wstring& text) : text_(SysAllocString(text.c_str())) {
+    if (!text_) throw std::bad_alloc();
+  }
+  ~ComText() { SysFreeString(text_); }
+  ComText(const ComText&) = delete;
+  ComText& operator=(const ComText&) = delete;
+  operator BSTR() const { return text_; }
+
+ private:
+  BSTR text_;
+};
+
+// What of a row is a text or a whole number.
+WmiTable::Row readRow(IWbemClassObject& object) {
+  WmiTable::Row row;
+  object.BeginEnumeration(WBEM_FLAG_NONSYSTEM_ONLY);
+  BSTR name = nullptr;
+  VARIANT value;
+  for (VariantInit(&value); object.Next(0, &name, &value, nullptr, nullptr) == WBEM_S_NO_ERROR; VariantClear(&value)) {
+    const std::unique_ptr<OLECHAR, decltype(&SysFreeString)> owned(name, SysFreeString);
+    if (value.vt == VT_BSTR && value.bstrVal) row[narrow(name)] = narrow(value.bstrVal);
+    if (value.vt == VT_I4) row[narrow(name)] = int32_t(value.lVal);
+  }
+  return row;
+}
+
+class Connection {
+ public:
+  Connection() : com_(CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED)) {}
+  ~Connection() {
+    services_ = nullptr;
+    if (SUCCEEDED(com_)) CoUninitialize();
+  }
+  Connection(const Connection&) = delete;
+  Connection& operator=(const Connection&) = delete;
+
+  Machine::WmiStep open() {
+    using Step = Machine::WmiStep;
+    if (FAILED(com_)) return Step::Com;
+    void* made = nullptr;
+    if (FAILED(CoCreateInstance(__uuidof(WbemLocator), nullptr, CLSCTX_INPROC_SERVER, __uuidof(IWbemLocator), &made)))
+      return Step::Locator;
+    const Com<IWbemLocator> locator(static_cast<IWbemLocator*>(made));
+    IWbemServices* services = nullptr;
+    locator->ConnectServer(ComText(L"ROOT\\CIMV2"), nullptr, nullptr, nullptr, WBEM_FLAG_CONNECT_USE_MAX_WAIT, nullptr,
+                           nullptr, &services);
+    services_.reset(services);
+    if (!services) return Step::Connection;
+    const HRESULT allowed = CoSetProxyBlanket(services, RPC_C_AUTHN_WINNT, RPC_C_AUTHZ_NONE, nullptr,
+                                              RPC_C_AUTHN_LEVEL_CALL, RPC_C_IMP_LEVEL_IMPERSONATE, nullptr, EOAC_NONE);
+    return FAILED(allowed) ? Step::Security : Step::None;
+  }
+
+  WmiTable table(std::string_view name) const {
+    IEnumWbemClassObject* found = nullptr;
+    services_->ExecQuery(ComText(L"WQL"), ComText(L"SELECT * FROM " + wide(name)),
+                         WBEM_FLAG_FORWARD_ONLY | WBEM_FLAG_RETURN_IMMEDIATELY, nullptr, &found);
+    if (!found) return {WmiTable::Answer::Failed, {}};
+    const Com<IEnumWbemClassObject> objects(found);
+    WmiTable table;
+    for (;;) {
+      IWbemClassObject* next = nullptr;
+      ULONG count = 0;
+      const HRESULT answer = objects->Next(patience, 1, &next, &count);
+      const Com<IWbemClassObject> object(next);
+      if (answer != WBEM_S_NO_ERROR || !object) return table;
+      table.rows.push_back(readRow(*object));
+    }
+  }
+
+ private:
+  const HRESULT com_;
+  Com<IWbemServices> services_;
+};
+
+}  // namespace
+
+WmiTables connectManagement(Machine::WmiStep& failure) {
+  const auto connection = std::make_shared<Connection>();
+  failure = connection->open();
+  if (failure != Machine::WmiStep::None) return {};
+  return [connection](std::string_view name) { return connection->table(name); };
+}

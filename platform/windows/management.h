@@ -1,0 +1,7 @@
+// The system's management interface, which can take seconds to answer.
+#pragma once
+
+#include "platform/machine.h"
+
+// Connects the calling thread, which alone may use the tables and let them go. None when a step fails.
+WmiTables connectManagement(Machine::WmiStep& failure);
