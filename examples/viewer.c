@@ -1,18 +1,9 @@
-/* A viewer: a small plant in a real window. The library paints into a window in memory, and Xlib shows its pixels.
-   Left button: turn. Right button: move. Wheel: zoom. What lies under the cursor is highlighted. Escape ends it. */
+/* A viewer: a small plant, and what the mouse does to it. viewer_xlib.c and viewer_windows.c show it in a window of their
+   system. Left button: turn. Right button: move. Wheel: zoom. What lies under the cursor is highlighted. */
+#include "viewer.h"
+
 #include <math.h>
-#include <stdio.h>
-#include <stdlib.h>
 #include <string.h>
-#include <sys/ipc.h>
-#include <sys/shm.h>
-#include <X11/keysym.h>
-#include <X11/Xlib.h>
-#include <X11/Xutil.h>
-
-#include <X11/extensions/XShm.h>
-
-#include "rendara.h"
 
 static const double pi = 3.14159265358979, x_axis[] = {1, 0, 0}, y_axis[] = {0, 1, 0}, z_axis[] = {0, 0, 1};
 
@@ -152,23 +143,18 @@ static void build_plant(void) {
 
 /* The camera turns around a point. */
 
-static double middle[] = {0.2, 0, 1.9}, turn = -1.2, rise = 0.42, away = 21;
-static int width = 1000, height = 640;
+static double middle[] = {0.2, 0, 1.9}, heading = -1.2, rise = 0.42, away = 21;
+static int width, height;
 static double ahead[3], right[3], above[3];
 
 static void look(void) {
   double eye[3];
   const double half = 0.32 * away, wide = half * width / height;
-  ahead[0] = -cos(turn) * cos(rise), ahead[1] = -sin(turn) * cos(rise), ahead[2] = -sin(rise);
-  right[0] = -sin(turn), right[1] = cos(turn), right[2] = 0;
-  above[0] = -cos(turn) * sin(rise), above[1] = -sin(turn) * sin(rise), above[2] = cos(rise);
+  ahead[0] = -cos(heading) * cos(rise), ahead[1] = -sin(heading) * cos(rise), ahead[2] = -sin(rise);
+  right[0] = -sin(heading), right[1] = cos(heading), right[2] = 0;
+  above[0] = -cos(heading) * sin(rise), above[1] = -sin(heading) * sin(rise), above[2] = cos(rise);
   for (int i = 0; i < 3; ++i) eye[i] = middle[i] - away * ahead[i];
   rd_defineCamera(view, eye, ahead, above, -wide, wide, -half, half, away / 50, away + 40, away, 1);
-}
-
-static void move(double dx, double dy) {
-  const double unit = 0.64 * away / height;
-  for (int i = 0; i < 3; ++i) middle[i] += unit * (dy * above[i] - dx * right[i]);
 }
 
 /* The part in front at a pixel, null for none. */
@@ -186,149 +172,52 @@ static RDElement* under(double x, double y) {
   return front == ground ? NULL : front;
 }
 
-/* The window on the screen, and the one in memory whose pixels it shows. */
-
-static Display* display;
-static Window screen_window;
-static GC gc;
-static HWND memory_window;
-static XShmSegmentInfo shared = {0, -1, NULL, False};
-static XImage* image;
-static int refused;
-
-static int refuse(Display* of, XErrorEvent* event) {
-  (void)of, (void)event;
-  return refused = 1;
-}
-
-/* Shared memory, or none where the display is on another machine. */
-static void make_image(void) {
-  if (image) {
-    if (shared.shmaddr) XShmDetach(display, &shared), shmdt(shared.shmaddr);
-    image->data = NULL;
-    XDestroyImage(image);
-  }
-  Visual* visual = DefaultVisual(display, DefaultScreen(display));
-  shared.shmaddr = NULL;
-  image = refused || !XShmQueryExtension(display)
-              ? NULL
-              : XShmCreateImage(display, visual, 24, ZPixmap, NULL, &shared, (unsigned)width, (unsigned)height);
-  if (image) {
-    shared.shmid = shmget(IPC_PRIVATE, (size_t)image->bytes_per_line * height, IPC_CREAT | 0600);
-    char* memory = shared.shmid < 0 ? (char*)-1 : shmat(shared.shmid, NULL, 0);
-    if (memory != (char*)-1) {
-      shared.shmaddr = image->data = memory;
-      int (*before)(Display*, XErrorEvent*) = XSetErrorHandler(refuse);
-      XShmAttach(display, &shared);
-      XSync(display, False);
-      XSetErrorHandler(before);
-    }
-    if (shared.shmid >= 0) shmctl(shared.shmid, IPC_RMID, NULL);
-    if (memory != (char*)-1 && !refused) return;
-    if (shared.shmaddr) shmdt(shared.shmaddr), shared.shmaddr = NULL;
-    image->data = NULL;
-    XDestroyImage(image);
-  }
-  image = XCreateImage(display, visual, 24, ZPixmap, 0, NULL, (unsigned)width, (unsigned)height, 32, 4 * width);
-  image->byte_order = LSBFirst;
-}
-
-static void show(void) {
-  int w, h, pitch;
-  const char* pixels = rdw_pixels(rdw_dc(memory_window), &w, &h, &pitch);
-  if (!pixels) return;
-  if (shared.shmaddr) {
-    for (int y = 0; y < h; ++y) memcpy(image->data + (size_t)y * image->bytes_per_line, pixels + y * pitch, 4 * w);
-    XShmPutImage(display, screen_window, gc, image, 0, 0, 0, 0, w, h, False);
-    XSync(display, False); /* the next picture may come into the same memory */
-  } else {
-    image->data = (char*)pixels;
-    XPutImage(display, screen_window, gc, image, 0, 0, 0, 0, w, h);
-  }
-}
-
-static void paint(void) {
-  look();
-  rd_paintFrame(view, 9, NULL, NULL);
-  show();
-}
-
-static void resize(int w, int h) {
+void resize(HDC dc, int w, int h) {
   const float sky[] = {0.88f, 0.92f, 0.96f};
   const double size[] = {w, h}, corner[] = {0, 0};
   width = w, height = h;
-  rdw_place(memory_window, 0, 0, w, h);
-  rd_assignDC(view, rdw_dc(memory_window), size, corner, size, sky);
-  make_image();
+  rd_assignDC(view, dc, size, corner, size, sky);
 }
 
-int main(void) {
-  display = XOpenDisplay(NULL);
-  if (!display) return fprintf(stderr, "There is no display to show a window on.\n"), 1;
-  if (DefaultDepth(display, DefaultScreen(display)) != 24) return fprintf(stderr, "The display needs 24 bits.\n"), 1;
-  const Window root = DefaultRootWindow(display);
-  screen_window = XCreateSimpleWindow(display, root, 0, 0, (unsigned)width, (unsigned)height, 0, 0, 0);
-  gc = XCreateGC(display, screen_window, 0, NULL);
-  Atom closing = XInternAtom(display, "WM_DELETE_WINDOW", False);
-  XStoreName(display, screen_window, "Plant");
-  XSetWMProtocols(display, screen_window, &closing, 1);
-  XSetWindowBackgroundPixmap(display, screen_window, None); /* no flicker between two pictures */
-  XSelectInput(display, screen_window,
-               ExposureMask | StructureNotifyMask | ButtonPressMask | PointerMotionMask | KeyPressMask);
-
-  memory_window = rdw_create(0, 0, width, height);
-  rd_init(memory_window, 0);
-  view = rd_createView();
-  cache = rd_createCache(0);
-  resize(width, height);
-  rd_viewSmooth(view, 0, 1); /* with edges */
+void open_plant(HWND window, HDC dc, int w, int h) {
   const float line[] = {0.7f, 0.2f, 0}, fill[] = {1, 0.55f, 0.1f};
-  rd_setHighlightMode(view, 0, 0, line, fill);
   const float dim[] = {0.5f, 0.5f, 0.5f}, bright[] = {0.75f, 0.75f, 0.72f};
   const double sun[] = {0.3, 0.75, -0.8};
+  rd_init(window, 0);
+  view = rd_createView();
+  cache = rd_createCache(0);
+  resize(dc, w, h);
+  rd_viewSmooth(view, 0, 1); /* with edges */
+  rd_setHighlightMode(view, 0, 0, line, fill);
   rd_addAmbientLight(view, dim);
   rd_addSolarLight(view, bright, sun);
   build_plant();
-  XMapWindow(display, screen_window);
+}
 
-  RDElement* lit = NULL;
-  int x = 0, y = 0, changed = 1;
-  for (;;) {
-    XEvent event;
-    if (changed && !XPending(display)) paint(), changed = 0; /* many movements, one picture */
-    XNextEvent(display, &event);
-    if (event.type == Expose && !event.xexpose.count && !changed) show();
-    if (event.type == ConfigureNotify && (event.xconfigure.width != width || event.xconfigure.height != height))
-      resize(event.xconfigure.width, event.xconfigure.height), changed = 1;
-    if (event.type == ClientMessage && (Atom)event.xclient.data.l[0] == closing) break;
-    if (event.type == KeyPress && XLookupKeysym(&event.xkey, 0) == XK_Escape) break;
-    if (event.type == ButtonPress) {
-      x = event.xbutton.x, y = event.xbutton.y;
-      if (event.xbutton.button == Button4 || event.xbutton.button == Button5) {
-        /* what is under the cursor stays there */
-        const double factor = event.xbutton.button == Button4 ? 0.9 : 1 / 0.9;
-        const double dx = x - width / 2.0, dy = y - height / 2.0;
-        move(-dx, -dy), away *= factor, move(dx, dy), changed = 1;
-      }
-    }
-    if (event.type == MotionNotify) {
-      const int dx = event.xmotion.x - x, dy = event.xmotion.y - y;
-      x += dx, y += dy;
-      if (event.xmotion.state & Button1Mask) {
-        turn -= 0.008 * dx, rise = fmax(-1.5, fmin(1.5, rise + 0.008 * dy)), changed = 1;
-      } else if (event.xmotion.state & (Button2Mask | Button3Mask)) {
-        move(dx, dy), changed = 1;
-      } else if (!changed) {
-        RDElement* now = under(x, y);
-        if (now != lit) {
-          if (lit) rd_highlightElement(lit, 0);
-          if (now) rd_highlightElement(now, 1);
-          lit = now, changed = 1;
-        }
-      }
-    }
-  }
-  rd_deleteAll();
-  XCloseDisplay(display);
-  return 0;
+void paint(void) {
+  look();
+  rd_paintFrame(view, 9, NULL, NULL);
+}
+
+int highlight(int x, int y) {
+  static RDElement* lit;
+  RDElement* now = under(x, y);
+  if (now == lit) return 0;
+  if (lit) rd_highlightElement(lit, 0);
+  if (now) rd_highlightElement(now, 1);
+  lit = now;
+  return 1;
+}
+
+void turn(int dx, int dy) { heading -= 0.008 * dx, rise = fmax(-1.5, fmin(1.5, rise + 0.008 * dy)); }
+
+void move(double dx, double dy) {
+  const double unit = 0.64 * away / height;
+  for (int i = 0; i < 3; ++i) middle[i] += unit * (dy * above[i] - dx * right[i]);
+}
+
+void zoom(int x, int y, int nearer) {
+  /* what is under the cursor stays there */
+  const double factor = nearer ? 0.9 : 1 / 0.9, dx = x - width / 2.0, dy = y - height / 2.0;
+  move(-dx, -dy), away *= factor, move(dx, dy);
 }
