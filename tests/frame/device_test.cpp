@@ -309,7 +309,7 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
                {"icons of two kinds", icon, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 10},
                {"boxes with many textures", box, [](RDView* v) { rd_viewSmooth(v, 0, 0x8000000C); }, textures + 5},
                {"clear areas and lines", clear, [&](RDView* v) { tilted(v), rd_viewWireframe(v, 0, 0); }, 20},
-      {"and from above", clear, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 20},
+               {"and from above", clear, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 20},
                {"texts painted with their elements, and lines", text,
                 [&](RDView* v) { tilted(v), rd_setViewAttributes(v, rd_getViewAttributes(v) | 0x800); }, 20}};
   for (const auto& each : cases) {

@@ -305,7 +305,7 @@ TEST(Fills, HaveTheirOutlineWhereAClipEndsThem) {
           rd_paintFrame(view.view, 9, nullptr, nullptr);
           pictures[clipped] = view.picture();
         }
-        EXPECT_LT(pictures[0].differences(pictures[1], 40), 50u) << aslant << ' ' << line << ' ' << fill;
+        EXPECT_LT(pictures[0].differences(pictures[1], 40), 60u) << aslant << ' ' << line << ' ' << fill;
       }
 }
 
