@@ -5,14 +5,16 @@
 
 namespace d3d {
 
-void DepthGrid::begin(int32_t width, int32_t height) {
-  columns_ = (width + side - 1) / side, rows_ = (height + side - 1) / side;
+void DepthGrid::begin(int32_t width, int32_t height, int side) {
+  side_ = side, columns_ = (width + side - 1) / side, rows_ = (height + side - 1) / side;
   nearest_.assign(size_t(columns_) * size_t(rows_), std::numeric_limits<float>::lowest());
 }
 
 bool DepthGrid::add(const Reach& r) {
   // Also for what is not a number.
-  const auto square = [](float at, int count) { return at > 0 ? int(std::min(at / side, float(count - 1))) : 0; };
+  const auto square = [this](float at, int count) {
+    return at > 0 ? int(std::min(at / float(side_), float(count - 1))) : 0;
+  };
   const int left = square(r.left, columns_), right = square(r.right, columns_), top = square(r.top, rows_),
             bottom = square(r.bottom, rows_);
   const auto forEachRow = [&](auto visit) {

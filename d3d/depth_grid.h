@@ -14,13 +14,13 @@ struct Reach {
 
 class DepthGrid {
  public:
-  void begin(int32_t width, int32_t height);
+  // Squares have so many pixels on a side.
+  void begin(int32_t width, int32_t height, int side = 16);
   // False when something there may lie before it, which then stays as it was.
   bool add(const Reach& reach);
 
  private:
-  static constexpr int side = 16;  // of a square, in pixels
-  int columns_ = 0, rows_ = 0;
+  int side_ = 1, columns_ = 0, rows_ = 0;
   std::vector<float> nearest_;
 };
 

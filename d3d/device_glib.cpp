@@ -111,7 +111,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
   layer_ = 0;
-  levels_.clear();
+  order_.clear();
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
   resetPasses(), areas_.reset(), lastAreas_.clear();
@@ -379,7 +379,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
   listed_.clear();
-  if (!levels_.empty()) forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
+  if (!order_.empty()) forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
   const bool over = lieOverLines({listed_.size(), listed_.data()}, false);
   const FaceLook look = lookNow(true, nullptr, true, nullptr);
   const auto add = [&](d3d::FaceBatch& batch) {

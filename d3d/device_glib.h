@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstring>
-#include <set>
 #include <vector>
 
 #include "base/settle.h"
@@ -18,6 +17,7 @@
 #include "d3d/turns.h"
 #include "d3d/view.h"
 #include "d3d/volumes.h"
+#include "draw/painting_order.h"
 #include "draw/rdglib_d3d.h"
 #include "kelvor/lighting.h"
 #include "platform/gpu/families.h"
@@ -193,7 +193,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   template <class Plan>
   void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass = false);
   // Makes strokes of the faces, which come after lines that wait. False when they have to be drawn as they are.
-  bool joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces);
+  bool joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces, float number = 0);
   // Has faces wait among the lines, in a draw of their own.
   bool waitAmongLines(const d3d::DrawKind& kind, const d3d::FaceBatch& faces);
   // Of the lines that wait, the first groups.
@@ -206,10 +206,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // Whether more such faces may lie over the later ones.
   bool meetLaterLines(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
   d3d::DepthOfLines depthOfLines() const;
-  float depthOfElement();  // about: whatever part of it is drawn
-  // Lines wait for the faces, but what comes later in their plane lies over them. So it is where the plane lies along
-  // the screen.
-  void noteLines(const PointArray& points, bool transform);
+  // The numbers of lines and points that wait for the faces, and of faces that lie over them.
+  float numberOf(const PointArray& points, bool transform);
+  float numberOf(PaintingOrder::Place place);
+  // Whether faces lie over lines that wait, in their plane.
   bool lieOverLines(const PointArray& points, bool transform);
   // Makes strokes of such faces, or draws the lines and then them. False where they are beside the lines.
   bool drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBatch&)> add);
@@ -217,7 +217,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void noteGlyphs(const GlyphRun& run);
   void paintGlyphsUnder(const d3d::DrawKind& glass, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
   void paintGlyphs(std::span<LineGroup> groups);
-  // The plane along the screen of points that are seen.
+  // The depth of points that are seen, when they lie in a plane along the screen.
   std::optional<float> levelOf(const PointArray& points, bool transform);
   bool isOrdered(const LineGroup& group) const;
   Vec2<int32_t> endOfPage() const;
@@ -301,7 +301,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;                  // in use
   std::vector<LineGroup> painted_;         // those that waited before, for the edges of glass
-  std::set<float> levels_;                 // of lines that wait
+  PaintingOrder order_;                    // of lines that wait
+  std::vector<float> planes_;              // of a draw
   size_t linesBeforeFaces_ = 0;            // groups that waited before the first of the faces that wait
   std::vector<gpu::Area> linesOverFaces_;  // that came later: where they lie
   d3d::FaceBatch glyphAreas_;              // of characters among glass that wait

@@ -15,11 +15,6 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
   return state.def.perspective ? d3d::DepthOfLines{m[14] / state.def.far, m[10]} : d3d::DepthOfLines();
 }
 
-float DeviceGlib::depthOfElement() {
-  const bool counts = context_->element && context_->linesMayWait;  // else they keep their order
-  return counts ? projections_[projectionNow()].view.depthOf(kelvor::readMiddle(*context_).z) : 0;
-}
-
 void DeviceGlib::enter(d3d::Pass pass) {
   if (pass == pass_) return;
   if (lineGroups_ || pass == d3d::Pass::InOrder || pass_ == d3d::Pass::InOrder) finishDraws();
@@ -43,26 +38,31 @@ std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transfor
   const gpu::Area a = d3d::pixelsOf(projections_[projectionNow()].view, low, high), &v = viewport_;
   const bool isSeen = a.x + a.width > v.x + 1 && a.x + 1 < v.x + v.width &&  //
                       a.y + a.height > v.y + 1 && a.y + 1 < v.y + v.height;
-  return isSeen ? std::optional(low.z) : std::nullopt;
+  return isSeen ? std::optional(projections_[projectionNow()].view.depthOf(low.z)) : std::nullopt;
 }
 
-void DeviceGlib::noteLines(const PointArray& points, bool transform) {
-  // Drawings keep their order anyway, and shadows need the merge.
-  if (context_->renderState->phongDisplay) return;
-  points.visit([&]<class Point>(const Point* p) {
+float DeviceGlib::numberOf(PaintingOrder::Place place) {
+  if (!context_->linesMayWait) place.depth = 0;
+  return order_.next(place);
+}
+
+float DeviceGlib::numberOf(const PointArray& points, bool transform) {
+  if (pass_ == d3d::Pass::InOrder) return 0;  // they keep their order
+  const d3d::View& view = projections_[projectionNow()].view;
+  return points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
-    const auto at = [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; };
-    float last = at(0), noted = NAN;
-    for (size_t i = 1; i < points.size(); ++i)
-      if (const float z = at(i); std::exchange(last, z) == z && z != noted) levels_.insert(noted = z);
-    if (points.size() == 1) levels_.insert(last);
+    return numberOf(PaintingOrder::placeOf(
+        points.size(), [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; },
+        [&](float z) { return view.depthOf(z); }, true,
+        [&] { return context_->element ? kelvor::readMiddle(*context_).z : 0; }, planes_));
   });
 }
 
+// Shadows need the merge.
 bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {
-  if (levels_.empty() || drawsDepthAlone()) return false;
+  if (order_.empty() || drawsDepthAlone() || context_->renderState->phongDisplay) return false;
   const std::optional<float> level = levelOf(points, transform);
-  return level && levels_.contains(*level);
+  return level && order_.isIn({&*level, 1});
 }
 
 bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBatch&)> add) {
@@ -71,10 +71,12 @@ bool DeviceGlib::drawOverLines(d3d::DrawKind kind, FunctionRef<void(d3d::FaceBat
   constexpr size_t few = 3000;  // many take less time in a draw of their own
   const AtExit clear([this] { over_.clear(); });
   add(over_);
-  if (over_.empty() || (over_.indices().size() <= few && joinLines(kind, over_))) return true;
+  if (over_.empty()) return true;
+  const float depth = viewOf(kind).depthOf(over_.low().z);
+  if (over_.indices().size() <= few && joinLines(kind, over_, numberOf({depth, {&depth, 1}}))) return true;
   const size_t inScene = bringSceneForward(std::span(lines_).first(lineGroups_));
   if (!linesMeet(kind, over_, inScene)) return false;
-  finishFaces(), flushLines(true, inScene), levels_.clear();
+  finishFaces(), flushLines(true, inScene), order_.clear();
   kind.pass = d3d::Pass::InOrder;  // for others may come by turns with lines
   return paintNow(kind, over_), true;
 }
@@ -127,10 +129,9 @@ void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transfo
   if (keepsTogether && test == d3d::LineTest::ByDepth) return addStep(plan);
   d3d::Strokes& strokes = strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
-  strokes.lieAt(depthOfElement());
+  strokes.number(test == d3d::LineTest::ByDepth ? numberOf(points, transform) : 0);
   plan(strokes);
   if (strokes.count() == before) return;
-  if (test == d3d::LineTest::ByDepth) noteLines(points, transform);
   if (faces_.lieOverLines()) linesOverFaces_.push_back(strokes.place(projections_[projectionNow()].view, before));
 }
 
@@ -156,13 +157,14 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
   const bool isLine = !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
-  const bool waits = context_->renderState->linesWait(), amongGlass = equalDepthPass_ && !isLine;
-  const bool asks = (waits || equalDepthPass_) && depthTest_ && isLine;
+  const RDRenderState& state = *context_->renderState;
+  const bool waits = isLine ? state.linesWait() : state.textsWait(), amongGlass = equalDepthPass_ && !isLine;
+  const bool asks = (waits || (equalDepthPass_ && isLine)) && depthTest_;
   if (asks && !colourWrite_) return;
   if (asks && !waits) planner_.glyphs(*this, run, depthOfLines(), strokesNow(d3d::LineTest::Hidden, true));  // as lines
   draw(
-      asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, {run.places.size(), run.places.data()}, false,
-      [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); }, amongGlass);
+      asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, {run.slopes() ? 0 : run.places.size(), run.places.data()},
+      false, [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); }, amongGlass);
   if (amongGlass) noteGlyphs(run);
 }
 
@@ -223,7 +225,7 @@ bool DeviceGlib::anyAsks(std::span<const LineGroup> groups) {
 }
 
 // A draw for each change between faces and lines would take long.
-bool DeviceGlib::joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces) {
+bool DeviceGlib::joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatch& faces, float number) {
   const bool inScene = LineGroup::isInScene(kindOfFaces, d3d::LineTest::ByDepth);
   if (faces.lit() || kindOfFaces.texture.texture) return false;
   if (!inScene && anyAsks(std::span(lines_).first(lineGroups_))) return false;
@@ -234,7 +236,7 @@ bool DeviceGlib::joinLines(const d3d::DrawKind& kindOfFaces, const d3d::FaceBatc
   d3d::Strokes& strokes = strokesFor(kind, d3d::LineTest::ByDepth);
   constexpr size_t few = 3000;  // among characters each takes long
   if (strokes.hasCharacters() && faces.indices().size() > few) return false;
-  strokes.add(faces, opaque);
+  strokes.number(number), strokes.add(faces, opaque);
   return true;
 }
 
@@ -303,7 +305,7 @@ void DeviceGlib::flushLines(bool more, size_t count) {
     lineGroups_ = left;
   });
   paintGlyphs(groups);
-  if (!left) levels_.clear();
+  if (!left) order_.clear();
   const size_t inScene = bringSceneForward(groups);
   paintWaiting(groups.first(inScene), more || inScene < count);
   paintWaiting(groups.subspan(inScene), more);

@@ -24,7 +24,7 @@ struct DeviceGlib::Painted final : PausedLines {
 struct DeviceGlib::Paused final : PausedLines {
   KeptLines lines, painted;  // that wait, and that came before them
   d3d::KeptPicture picture;
-  std::set<float> levels;
+  PaintingOrder order;
   d3d::Pass pass = d3d::Pass::Solid;  // in which they came
   Margin margin;
 
@@ -46,7 +46,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   paintGlyphs(std::span(lines_).first(lineGroups_));
   auto paused = std::make_unique<Paused>(KeptLines({lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_)}, *this),
                                          KeptLines(painted_, *this));
-  paused->levels = levels_;
+  paused->order = order_;
   paused->pass = pass_;
 
   const size_t groups = std::exchange(lineGroups_, 0);
@@ -66,7 +66,7 @@ void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
   lines_ = paused->lines.bringTo(*this), lineGroups_ = lines_.size();
   painted_ = paused->painted.bringTo(*this);
-  levels_ = std::move(paused->levels);
+  order_ = std::move(paused->order);
   pass_ = paused->pass;
   margin_ = std::move(paused->margin);
   if (lineGroups_) wait();

@@ -7,6 +7,34 @@
 
 namespace d3d {
 
+size_t Strokes::putFreeCharactersLast(std::vector<uint32_t>& strokes, const View& view, Vec2<int32_t> picture) const {
+  constexpr int side = 2;  // pixels: letters stand close to their line
+  constexpr float taken = 1, free = 0, below = -1;
+  DepthGrid grid;
+  grid.begin(picture.x, picture.y, side);
+  std::vector<uint32_t> last;
+  size_t staying = strokes.size();
+  for (size_t i = strokes.size(); i-- > 0;) {
+    Reach reach = reachOf(strokes[i], view);
+    reach.far = free, reach.near = below;
+    const bool isText = isCharacter(strokes[i]);
+    if (isText && grid.add(reach)) {
+      last.push_back(strokes[i]);
+      continue;
+    }
+    if (isText) {  // the letters of a word may touch
+      const float x = (reach.left + reach.right) / 2, y = (reach.top + reach.bottom) / 2;
+      reach.left = std::min(reach.left + side, x), reach.right = std::max(reach.right - side, x);
+      reach.top = std::min(reach.top + side, y), reach.bottom = std::max(reach.bottom - side, y);
+    }
+    reach.far = reach.near = taken, grid.add(reach);
+    strokes[--staying] = strokes[i];
+  }
+  strokes.erase(strokes.begin(), strokes.begin() + ptrdiff_t(staying));
+  strokes.insert(strokes.end(), last.rbegin(), last.rend());
+  return strokes.size() - last.size();
+}
+
 Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const View& view,
                             Vec2<int32_t> picture) const {
   using enum Part;
@@ -47,6 +75,21 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   };
   const auto addWithoutDepths = [&](size_t from, size_t to) { add({from, to, All, all, false}), addDepths(from, to); };
 
+  if (task.test == LineTest::Middle) {  // characters have none
+    std::erase_if(plan.order, [this](uint32_t stroke) { return isCharacter(stroke); });
+    return add({0, plan.order.size(), All, all}), plan;
+  }
+  // Characters that no later stroke reaches come last, where the depth test tells where they are seen: to ask along a
+  // middle takes far longer.
+  if (!byDepth && has_.characters && task.softEdges && task.colours) {
+    const size_t others = putFreeCharactersLast(plan.order, view, picture);
+    const bool sinks = task.hides && goesUnder;
+    sinks ? addWithoutDepths(0, others) : add({0, others, All, all});
+    if (task.test == LineTest::Behind) return plan;
+    add({others, count, All, all, !sinks, false, true});
+    if (sinks) add({others, count, Depth, all, true, false, true});
+    return plan;
+  }
   if (!task.softEdges) return add({0, count, Deep, all}), plan;
   if (!task.hides && byDepth) return addInOrder(0, count), plan;
   if (!byDepth && !(task.hides && task.colours && goesUnder)) return add({0, count, All, all}), plan;

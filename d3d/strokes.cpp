@@ -136,7 +136,7 @@ void Strokes::append(const Strokes& later) {
   const auto begin = uint32_t(words_.size());
   words_.insert(words_.end(), later.words_.begin(), later.words_.end());
   for (const uint32_t stroke : later.order_) order_.push_back(stroke + begin);
-  depths_.insert(depths_.end(), later.depths_.begin(), later.depths_.end());
+  numbers_.insert(numbers_.end(), later.numbers_.begin(), later.numbers_.end());
   if (later.has_.alike != has_.alike) has_.alike = Alike::None;
   has_.characters |= later.has_.characters, has_.faces |= later.has_.faces, has_.softLines |= later.has_.softLines;
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
@@ -212,109 +212,52 @@ bool Strokes::maySwap(uint32_t stroke) const {
   }
 }
 
-std::optional<float> Strokes::levelOf(uint32_t stroke, const View& view) const {
+bool Strokes::slopes(uint32_t stroke) const {
   constexpr float flat = 0x1p-22f;
-  const auto level = [](const float(&z)[4]) {
+  const auto differ = [](const float(&z)[4]) {
     const auto [far, near] = std::ranges::minmax(z);
-    return near - far <= flat ? std::optional(far) : std::nullopt;
+    return near - far > flat;
   };
   switch (stroke >> 29) {
     case Thin::kind: {
       const Thin t = recordOf<Thin>(stroke);
-      return std::abs(t.dz) * float(t.flags >> 16) <= flat ? std::optional(t.z) : std::nullopt;
+      return std::abs(t.dz) * float(t.flags >> 16) > flat;
     }
     case Piece::kind:
-      return level(recordOf<Piece>(stroke).z);
+      return differ(recordOf<Piece>(stroke).z);
     case Disc::kind:
-      return recordOf<Disc>(stroke).z;
+      return false;
     case Mask::kind: {
       const Mask m = recordOf<Mask>(stroke);
-      return m.dzdx == 0 && m.dzdy == 0 ? std::optional(m.z) : std::nullopt;
+      return m.dzdx != 0 || m.dzdy != 0;
     }
-    default: {
-      const Face f = recordOf<Face>(stroke);
-      return level({view.depthOf(f.z[0]), view.depthOf(f.z[1]), view.depthOf(f.z[2]), view.depthOf(f.z[3])});
-    }
+    default:
+      return false;
   }
 }
 
-struct Strokes::Placed {
-  uint32_t run;  // of things that may swap, or one that may not: those have odd numbers
-  bool loose;
-  float level;
-  uint32_t plane, stroke;
-  float depth;
-  size_t end;
-};
-
-// What lies in one plane goes past the strokes that may not swap, as long as it is beside them: before nearer ones, and
-// behind farther ones.
-void Strokes::passBeside(std::vector<Placed>& placed, const View& view) const {
-  constexpr size_t most = 64;                     // each takes time
-  std::vector<std::pair<uint32_t, Reach>> fixed;  // their planes
-  for (const Placed& p : placed)
-    if (p.run & 1) fixed.emplace_back(p.plane, reachOf(p.stroke, view));
-  if (fixed.empty() || fixed.size() > most) return;
-  for (size_t i = 0, next; i < placed.size(); i = next) {
-    const Placed first = placed[i];
-    Reach all = nowhere;
-    for (next = i; next < placed.size() && placed[next].run == first.run && placed[next].plane == first.plane; ++next)
-      if (!(first.run & 1)) all = around(all, reachOf(placed[next].stroke, view));
-    if (first.run & 1 || first.loose) continue;
-    const auto isBeside = [&](const Reach& r) {
-      return r.right + 1 < all.left || all.right + 1 < r.left || r.bottom + 1 < all.top || all.bottom + 1 < r.top;
-    };
-    size_t to = first.run / 2;  // so many come before it
-    while (to < fixed.size() && fixed[to].first < first.plane && isBeside(fixed[to].second)) ++to;
-    if (to == first.run / 2)
-      while (to > 0 && fixed[to - 1].first > first.plane && isBeside(fixed[to - 1].second)) --to;
-    for (size_t k = i; k < next; ++k) placed[k].run = uint32_t(2 * to);
-  }
-}
-
-size_t Strokes::sortByDepth(const View& view) {
-  std::vector<Placed> placed;
-  placed.reserve(order_.size());
+size_t Strokes::sort() {
   constexpr size_t crowd = 2000;  // of which nobody sees whose soft side lies over whose
-  constexpr float behindAll = -1;
-  bool sorted = true;
-  uint32_t run = 0;
-  for (size_t i = 0; i < order_.size(); ++i) {
-    const uint32_t stroke = order_[i];
-    const bool stays = !maySwap(stroke), isFace = stroke >> 29 == Face::kind;
-    const std::optional<float> plane = levelOf(stroke, view);
-    const bool loose = !isFace && !plane;
-    const float level = !loose ? plane.value_or(behindAll) : order_.size() < crowd ? depths_[i] : 0;
-    run += stays;
-    if (!placed.empty()) {
-      Placed& last = placed.back();
-      last.end = placeOf(stroke);
-      sorted &= loose > last.loose || (loose == last.loose && level >= last.level - samePlane);
-    }
-    placed.push_back({run, loose, level, 0, stroke, depths_[i], words_.size()});
-    run += stays;
-  }
-  if (!sorted) {
-    // What lies in one plane keeps its order, whatever rounding makes of its depths.
-    std::ranges::sort(placed, {}, [](const Placed& p) { return std::pair(p.loose, p.level); });
-    for (size_t i = 1; i < placed.size(); ++i) {
-      const Placed& before = placed[i - 1];
-      placed[i].plane = before.plane + (placed[i].loose != before.loose || placed[i].level - before.level > samePlane);
-    }
-    const auto inOrder = [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); };
-    std::ranges::sort(placed, {}, inOrder);
-    passBeside(placed, view);
-    std::ranges::sort(placed, {}, inOrder);
+  if (order_.size() < crowd && !std::ranges::is_sorted(numbers_)) {
+    struct Placed {
+      float number;
+      uint32_t stroke;
+      size_t end;
+    };
+    std::vector<Placed> placed;
+    for (size_t i = 0; i < order_.size(); ++i)
+      placed.push_back({numbers_[i], order_[i], i + 1 < order_.size() ? placeOf(order_[i + 1]) : words_.size()});
+    std::ranges::stable_sort(placed, {}, &Placed::number);
     std::vector<uint32_t> words;
-    words.reserve(words_.size()), order_.clear(), depths_.clear();
+    words.reserve(words_.size()), order_.clear(), numbers_.clear();
     for (const Placed& p : placed) {
-      order_.push_back(uint32_t(words.size()) | p.stroke >> 29 << 29), depths_.push_back(p.depth);
+      order_.push_back(uint32_t(words.size()) | p.stroke >> 29 << 29), numbers_.push_back(p.number);
       words.insert(words.end(), words_.begin() + ptrdiff_t(placeOf(p.stroke)), words_.begin() + ptrdiff_t(p.end));
     }
     words_ = std::move(words);
   }
-  size_t loose = placed.size();
-  while (loose && placed[loose - 1].loose) --loose;
+  size_t loose = order_.size();
+  while (loose && slopes(order_[loose - 1])) --loose;
   return loose;
 }
 
@@ -328,7 +271,7 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bo
     task.more &= keepsNearest;
     const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && draw.depth.test;
     const bool sorts = ((inLayers || inSpace) && has_.softLines) || has_.characters;
-    if (sorts && keepsNearest && draw.blend == gpu::Blend::Over) task.loose = sortByDepth(view);
+    if (sorts && keepsNearest && draw.blend == gpu::Blend::Over) task.loose = sort();
     if (!inLayers && inSpace) task.loose = 0;
   }
 
@@ -364,12 +307,15 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
   }
 
   const gpu::Blend blend = draw.blend;
+  const gpu::Compare compare = draw.depth.compare;
   const bool write = draw.depth.write, isUsual = task.colours && blend == gpu::Blend::Over;
   for (const Step& step : plan.steps) {
     // What is seldom drawn shares the shaders of all kinds.
     const size_t shaders = 8 * size_t(step.part) + 32 * size_t(isUsual ? step.alike : Alike::None);
     draw.vertex = &vertexShaders[shaders];
-    draw.pixel = &pixelShaders[size_t(task.test) + shaders + (draw.textures[2].texture ? overPainted : 0)];
+    draw.pixel = step.apart ? &pixelShaders[shaders]
+                            : &pixelShaders[size_t(task.test) + shaders + (draw.textures[2].texture ? overPainted : 0)];
+    draw.depth.compare = step.apart ? gpu::Compare::GreaterEqual : compare;
     draw.depth.write = write && step.hides;
     draw.blend = step.part == Part::Depth && task.colours   ? gpu::Blend::NoColour
                  : step.covers && blend == gpu::Blend::Over ? gpu::Blend::Off

@@ -87,10 +87,10 @@ class Strokes {
     return look(*this) == look(other);
   }
   void clear() {
-    words_.clear(), order_.clear(), depths_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0;
+    words_.clear(), order_.clear(), numbers_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0;
   }
-  // Those that follow belong to an element that lies there in depth, about.
-  void lieAt(float depth) { depth_ = std::isfinite(depth) ? depth : 0; }
+  // Those that follow have this number of PaintingOrder.
+  void number(float number) { number_ = number; }
   template <class Stroke>
   void add(const Stroke& stroke) {
     if (Stroke::kind != Piece::kind) pile_.forget();
@@ -98,7 +98,7 @@ class Strokes {
     const size_t at = words_.size();
     words_.resize(at + sizeof stroke / sizeof words_[0]);
     std::memcpy(&words_[at], &stroke, sizeof stroke);
-    order_.push_back(uint32_t(at) | Stroke::kind << 29), depths_.push_back(depth_);
+    order_.push_back(uint32_t(at) | Stroke::kind << 29), numbers_.push_back(number_);
   }
   void add(const Mask& mask, const uint8_t* weights) {
     add(mask);
@@ -137,6 +137,7 @@ class Strokes {
     Alike alike = Alike::None;
     bool hides = true;    // what comes later behind it; else it leaves the depth as it was
     bool covers = false;  // nothing shows through, so there is nothing to blend
+    bool apart = false;   // characters among lines, of which the depth test tells where they are seen
     bool operator==(const Step&) const = default;
   };
   struct Plan {
@@ -165,8 +166,6 @@ class Strokes {
   static void addFamilies(std::vector<gpu::DrawFamily>& all);
 
  private:
-  static constexpr float samePlane = 0x1p-20f;  // so far its depths differ by rounding
-
   void note(const Thin& t) {
     noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0);
   }
@@ -187,13 +186,13 @@ class Strokes {
     has_.slopes |= slopes, has_.space |= slopes || z != has_.level;
   }
 
-  // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
-  // hide nothing. Lines that slope may lie before and behind the same thing: they come last, from the answer on.
-  size_t sortByDepth(const View& view);
-  struct Placed;
-  void passBeside(std::vector<Placed>& placed, const View& view) const;
-  // The depth of what lies in a plane along the screen; none for what does not.
-  std::optional<float> levelOf(uint32_t stroke, const View& view) const;
+  // Puts them into the order of their numbers, so that soft edges lie over what is behind them and hide nothing. Lines
+  // that slope may lie before and behind the same thing: returns where nothing else follows.
+  size_t sort();
+  // Of strokes that ask along their middle; returns how many come before them.
+  size_t putFreeCharactersLast(std::vector<uint32_t>& strokes, const View& view, Vec2<int32_t> picture) const;
+  // Whether it lies in no plane along the screen.
+  bool slopes(uint32_t stroke) const;
   void drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task, const View& view, Vec2<int32_t> pageEnd,
                    size_t first, size_t last);
   bool isCharacter(uint32_t stroke) const {
@@ -218,8 +217,8 @@ class Strokes {
   Reach around_ = nowhere;               // those that were measured
   size_t measured_ = 0;                  // the first ones
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
-  std::vector<float> depths_;            // and the depth of its element
-  float depth_ = 0;                      // of those that follow
+  std::vector<float> numbers_;           // and that of the draw
+  float number_ = 0;                     // of those that follow
   struct {
     bool characters = false, faces = false, softLines = false;
     bool space = false, slopes = false;  // not all lines lie at one level, or some at none

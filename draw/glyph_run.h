@@ -1,6 +1,7 @@
 // Characters on their way to a back end: the areas of their glyphs, and where each of them stands.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -64,4 +65,11 @@ struct GlyphRun {
   std::span<const Vec3f> x, y;    // how their units run: one for all characters, or one for each
 
   size_t frameOf(size_t i) const { return x.size() > 1 ? i : 0; }
+  // Whether characters, or the area of a line, lie deeper at one place than at another.
+  bool slopes() const {
+    const auto leadsAway = [](const Vec3f& way) { return way.z != 0; };
+    const std::span<const Vec3f> ends = shapes[0]->middle.ends;
+    return std::ranges::any_of(x, leadsAway) || std::ranges::any_of(y, leadsAway) ||
+           std::ranges::any_of(ends, [&](const Vec3f& p) { return p.z != ends[0].z; });
+  }
 };

@@ -201,6 +201,9 @@ class RDFX {
   // after their pattern.
   virtual void keepPath(std::span<const uint8_t> /*ops*/, const Vec3f* /*points*/, double /*passed*/) {}
   virtual void sendLines() {}
+  // How many such paths wait, and some of them by themselves.
+  virtual size_t linesKept() const { return 0; }
+  virtual void sendLines(size_t /*first*/, size_t /*end*/) {}
   // A picture that one sees through follows: its faces come alone, then sendCoveredFills sends the lines behind it.
   virtual void beginPicture() {}
   // Vector output of views with colours keeps in mind where fills lie, in their depth.

@@ -70,6 +70,10 @@ class RDFXImp final : public RDFX {
   void sendLines() override {
     if (context_ && exports()) attempt([this] { vectors_.sendLines(); });
   }
+  size_t linesKept() const override { return exports() ? vectors_.linesKept() : 0; }
+  void sendLines(size_t first, size_t end) override {
+    if (context_ && exports()) attempt([&] { vectors_.sendLines(first, end); });
+  }
   void beginPicture() override {
     if (context_ && exports()) attempt([this] { vectors_.beginPicture(); });
   }

@@ -19,6 +19,8 @@ class VectorSink : public Sink {
   bool keepsFills() const;
   void keep(std::span<const uint8_t> ops, const Vec3f* points, double passed);
   void sendLines();
+  size_t linesKept() const { return hidden_.count(); }
+  void sendLines(size_t first, size_t end) { hidden_.send(context_->renderState->exports, first, end); }
   void beginPicture();
   std::vector<CoveredPicture> sendCoveredFills();
   void releaseMemory() { hidden_ = {}, fills_ = {}; }

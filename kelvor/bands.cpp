@@ -138,7 +138,7 @@ std::shared_ptr<DrawnItems> Bands::lateItems() {
   return last;
 }
 
-void Bands::letWaitLonger(LateDraws::Place place, const ClipRect& reach, const ClipAreas::Area& area) {
+void Bands::letWaitLonger(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area) {
   isLate_ = canWait() && (anyLate() || late_.goOn(lateItems()));
   if (!isLate_) return endLate();
   late_.begin(place, reach, area);

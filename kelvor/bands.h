@@ -64,7 +64,7 @@ class Bands final : public Waiting {
   // This draw waits on one core as well.
   void letWait() { waits_ = canWait(); }
   // This draw is late: others come before it until endLate(), but for those that lie in its plane.
-  void letWaitLonger(LateDraws::Place place, const ClipRect& reach, const ClipAreas::Area& area);
+  void letWaitLonger(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area);
   // Those that come from now on lie over late ones.
   void endLate();
   bool anyLate() const { return !late_.empty(); }

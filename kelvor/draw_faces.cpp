@@ -49,9 +49,7 @@ void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indic
 
 // Whether faces that are lit, and nothing more, can be left to other threads as they are.
 bool RDKelvor::leavesFaces() {
-  if (!context_ || countFaces_ || detail_ || waiting_.lines.strokes.anyText() || !colourWrite_ || !isLit() ||
-      !bands_.takesWork())
-    return false;
+  if (!context_ || countFaces_ || detail_ || !colourWrite_ || !isLit() || !bands_.takesWork()) return false;
   seen_.read(*context_);
   return true;
 }

@@ -75,28 +75,21 @@ void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   waiting_.keepStroke(stroke, seen, hidden);
 }
 
-// In lists that are painted in their order a text lies on the lines before it. Faces that come later in its plane lie
-// on the text, but not on those lines: so it waits among them.
-bool RDKelvor::keepsText() const {
-  return context_->passKind == PassKind::Overlay && !waiting_.lines.empty() &&
-         waiting_.lines.strokes.haveRoomForText() && colourWrite_ && !countFaces_ && !light_.isOpen();
+// In sorted plans with edges texts come by turns with the lines, which wait for the areas of their plane. Without any
+// of these they need not wait.
+bool RDKelvor::keepsTexts() const {
+  return seen_.view.textsWait && (context_->linesMayWait || !waiting_.lines.empty()) && depthTest_ && colourWrite_ &&
+         !countFaces_ && !light_.isOpen() && !waiting_.lines.texts.isFull();
 }
 
-void RDKelvor::keepCharacter(const kelvor::GlyphItem& character) {
+void RDKelvor::keepText() {
   waiting_.pass = passNow();
-  kelvor::LineLook look = lineLook();
-  look.width = 1, look.pattern = 0, look.asksPixels = true;
-  waiting_.keepCharacter(character, waiting_.lines.use(look));
-}
-
-// What is drawn next covers them.
-void RDKelvor::paintTextBelow(const kelvor::ClipRect& area) {
-  float depth = INFINITY;
-  for (const Vec3f& p : vertices_.places()) depth = std::min(depth, p.z + depthOffset_);
-  if (seen_.projection.perspective) depth = -INFINITY;
-  const Restore texel(texel_, kelvor::Texel::None);
-  bands_.begin();
-  waiting_.lines.strokes.takeTexts(area, depth, [&](uint32_t line) { waiting_.paintCharacter(line, *this); });
+  prepareMasks();
+  kelvor::LateTexts& texts = waiting_.lines.texts;
+  texts.begin(waiting_.lines.lines.size(), glyphDraw_, areas_.now());
+  glyphs_.forEach(
+      false, [&](std::span<const kelvor::Mask> masks) { texts.add(masks); },
+      [&](const kelvor::GlyphItem& item, bool) { texts.add(item); });
 }
 
 void RDKelvor::paintLateLines() {
@@ -107,7 +100,7 @@ void RDKelvor::paintLateLines() {
     waiting_.lines.clear();
   });
   bands_.complete();
-  paintLinesFrom(0);
+  paintWaiting(false);
 }
 
 int RDKelvor::flushFrame() {
@@ -144,10 +137,10 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     if (tiles_) tiles_->paint();
     bands_.writeDepths();
     picture.keep(target_, isNew);
-    paintLinesFrom(isNew ? 0 : waiting_.lines.shown);
+    paintWaiting(!isNew);
     hideAreas(), bands_.complete();
     picture.keepShown(target_);
-    waiting_.lines.shown = waiting_.lines.lines.size(), picture.lines = std::move(waiting_.lines);
+    waiting_.lines.noteShown(), picture.lines = std::move(waiting_.lines);
     picture.painted = std::exchange(waiting_.painted, {});
     picture.pass = waiting_.pass;
     picture.margin = std::exchange(margin_, {});
@@ -167,7 +160,7 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   waiting_.pass = picture.pass;
   waiting_.lines = std::move(picture.lines), waiting_.painted = std::exchange(picture.painted, {});
   margin_ = std::exchange(picture.margin, {});
-  for (kelvor::LineLook& look : waiting_.lines.looks) look.state.target = target_;
+  waiting_.lines.useTarget(target_);
   bands_.resumeLate(std::exchange(picture.late, {}));
   pausedBefore_ = std::move(paused);
 }
@@ -192,14 +185,14 @@ void RDKelvor::bringPaintedLines(std::unique_ptr<PausedLines> lines) {
   if (auto* const brought = dynamic_cast<PaintedLines*>(lines.get())) waiting_.painted = std::move(brought->lines);
 }
 
-void RDKelvor::paintLinesFrom(size_t first) {
+void RDKelvor::paintWaiting(bool onlyNew) {
   guarded([&] {
     const Restore dashes(lines_.pattern());
     const Restore texel(texel_, kelvor::Texel::None);
     const Restore multiplies(multiplyPass_, waiting_.pass.multiplies);
     const Restore equalDepth(equalDepthPass_, waiting_.pass.equalDepth);
     bands_.begin();
-    waiting_.paint(first, areaOf(target_), seen_.projection.perspective, *this);
+    waiting_.paint(onlyNew, areaOf(target_), seen_.projection.perspective, *this);
   });
 }
 
@@ -224,4 +217,18 @@ void RDKelvor::paint(const kelvor::LineLook& look, const kelvor::GlyphItem& stro
   useState(look);
   prepareMasks();
   bands_.glyph(glyphDraw_, stroke, true);
+}
+
+kelvor::Bands::Kept& RDKelvor::use(kelvor::LateTexts::Look& look) {
+  if (look.area) draw_ = *look.draw, limitTo(look.area), glyphDraw_.set(draw_);
+  bands_.letWait();
+  return look.area ? glyphDraw_ : look.draw;
+}
+
+void RDKelvor::paint(kelvor::LateTexts::Look& look, const kelvor::GlyphItem& character) {
+  bands_.glyph(use(look), character, true);
+}
+
+void RDKelvor::paint(kelvor::LateTexts::Look& look, std::span<const kelvor::Mask> characters) {
+  bands_.masks(use(look), characters);
 }

@@ -22,8 +22,6 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   if (waiting_.lines.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   seen_.read(*context_);
   if (!vertices_.areOnRaster()) project();
-  if (waiting_.lines.strokes.anyText() && !(isLines && keepsLines()) && setClip())
-    paintTextBelow(area ? *area : reach());
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
   const bool amongLate = isInScene(), inScene = amongLate && !look_.alphaMode;
@@ -96,19 +94,12 @@ bool RDKelvor::isBeside() const {
 }
 
 // The depth of an element holds for whatever part of it is drawn. Lines may lie in several planes.
-kelvor::LateDraws::Place RDKelvor::placeOfDraw(int kind) {
+PaintingOrder::Place RDKelvor::placeOfDraw(int kind) {
   const std::span<const Vec3f> places(vertices_.positions, vertices_.count);
-  const auto depthAt = [this](float z) { return seen_.projection.depthOf(z) + depthOffset_; };
-  planesOfDraw_.clear();
-  if (!(kind & Slopes) && std::ranges::all_of(places, [&](const Vec3f& p) { return p.z == places[0].z; })) {
-    planesOfDraw_.push_back(depthAt(places[0].z));
-    return {planesOfDraw_[0], planesOfDraw_};
-  }
-  if (!kind) return {};
-  for (size_t i = 1; kind & Lines && i < places.size(); ++i)
-    if (const float z = places[i].z; z == places[i - 1].z && (i < 2 || z != places[i - 2].z))
-      planesOfDraw_.push_back(depthAt(z));
-  return {depthAt(context_->element ? kelvor::readMiddle(*context_).z : places[0].z), planesOfDraw_};
+  return PaintingOrder::placeOf(
+      kind & Slopes ? 0 : places.size(), [&](size_t i) { return places[i].z; },
+      [&](float z) { return seen_.projection.depthOf(z) + depthOffset_; }, kind & Lines,
+      [&] { return kind && context_->element ? kelvor::readMiddle(*context_).z : places[0].z; }, planesOfDraw_);
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

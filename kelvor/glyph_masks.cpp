@@ -51,7 +51,7 @@ GlyphMasks& GlyphMasks::ofProcess() {
 }
 
 void GlyphMasks::beginFrame() {
-  if (full_ && 2 * usedNow_ < count_) {
+  if (full_ && 2 * usedNow_ < count_ && held_.use_count() == 1) {
     settle();
     std::fill(entries_.begin(), entries_.end(), Entry());
     count_ = 0, taken_ = Mask::beside, full_ = false;

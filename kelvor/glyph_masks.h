@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -55,6 +56,8 @@ class GlyphMasks {
   const uint8_t* rows(const Entry& e) const { return rows_.get() + e.rows; }
   // When there is no room, and most masks were of no use in the last frame, all make place for others.
   void beginFrame();
+  // Until this goes they stay, also when other frames begin.
+  std::shared_ptr<const void> hold() const { return held_; }
 
  private:
   static constexpr size_t room = 16 << 20;
@@ -70,6 +73,7 @@ class GlyphMasks {
   ZeroedArray<uint8_t> rows_;
   size_t taken_ = Mask::beside;
   bool full_ = false;
+  std::shared_ptr<const void> held_ = std::make_shared<char>();
   GlyphArea area_;
 };
 

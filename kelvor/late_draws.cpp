@@ -1,7 +1,6 @@
 #include "kelvor/late_draws.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <tuple>
 #include <utility>
@@ -14,21 +13,18 @@ void LateDraws::endRun() {
   if (!runs_.empty()) runs_.back().end = items_[runs_.back().items]->items.count;
 }
 
-void LateDraws::begin(Place place, const ClipRect& reach, const ClipAreas::Area& area) {
-  float depth = std::isfinite(place.depth) ? place.depth : 0;
-  for (const float plane : place.planes)
-    if (const float* const known = planes_.find(plane)) depth = std::max(depth, *known);
-  for (const float plane : place.planes) planes_.note(plane, depth);
+void LateDraws::begin(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area) {
+  const float number = order_.next(place);
   const size_t now = items_.size() - 1;
   if (!runs_.empty()) {
     Run& last = runs_.back();
-    if (last.items == now && last.area == area && (last.depth == depth || runs_.size() >= crowd)) {
+    if (last.items == now && last.area == area && (last.number == number || runs_.size() >= crowd)) {
       last.reach = around(last.reach, reach);
       return;
     }
   }
   endRun();
-  runs_.push_back({now, taking().items.count, 0, depth, reach, area});
+  runs_.push_back({now, taking().items.count, 0, number, reach, area});
 }
 
 bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
@@ -45,7 +41,7 @@ bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
 
 void LateDraws::sort() {
   endRun();
-  const auto rankOf = [](const Run& run) { return std::tuple(run.depth, run.items, run.from); };
+  const auto rankOf = [](const Run& run) { return std::tuple(run.number, run.items, run.from); };
   if (runs_.size() < crowd && !std::ranges::is_sorted(runs_, {}, rankOf)) std::ranges::sort(runs_, {}, rankOf);
 }
 
@@ -73,7 +69,7 @@ void LateDraws::keepMasks() {
 }
 
 void LateDraws::clear() {
-  items_.clear(), runs_.clear(), planes_.clear();
+  items_.clear(), runs_.clear(), order_.clear();
   refersToTextures = refersToMasks = false;
 }
 

@@ -8,8 +8,8 @@
 #include <span>
 #include <vector>
 
+#include "draw/painting_order.h"
 #include "kelvor/clip_faces.h"
-#include "kelvor/late_planes.h"
 
 namespace kelvor {
 
@@ -18,17 +18,9 @@ struct DrawnItems;
 // Copies share their items.
 class LateDraws {
  public:
-  // Where a draw lies in depth, about, and in which planes along the screen parts of it lie.
-  struct Place {
-    float depth = 0;
-    std::span<const float> planes;
-  };
-
   bool empty() const { return items_.empty(); }
   // Whether one lies there, too.
-  bool hasIn(std::span<const float> planes) const {
-    return std::ranges::any_of(planes, [this](float depth) { return planes_.find(depth) != nullptr; });
-  }
+  bool hasIn(std::span<const float> planes) const { return order_.isIn(planes); }
   // Whether one reaches into an area, as far as that is soon found out.
   bool hasIn(const ClipRect& area) const {
     constexpr size_t few = 200;
@@ -38,7 +30,7 @@ class LateDraws {
            });
   }
   // A draw begins in the area of a filled clip, or null. There have to be items for it.
-  void begin(Place place, const ClipRect& reach, const ClipAreas::Area& area);
+  void begin(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area);
   // Where its items go.
   DrawnItems& taking() const { return *items_.back(); }
   std::span<const std::shared_ptr<DrawnItems>> items() const { return items_; }
@@ -68,7 +60,7 @@ class LateDraws {
  private:
   struct Run {
     size_t items, from, end;
-    float depth;
+    float number;
     ClipRect reach;
     ClipAreas::Area area;
   };
@@ -80,7 +72,7 @@ class LateDraws {
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;
-  LatePlanes planes_;  // the nearest that something lies there: in a plane all keep their order, whatever their depths
+  PaintingOrder order_;
 };
 
 }  // namespace kelvor

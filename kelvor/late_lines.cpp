@@ -31,6 +31,7 @@ void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t lo
 }
 
 void LateLines::take(LateLines& others) {
+  others.texts.clear();
   if (lines.size() > fewest) clear();  // more would take a lot of room
   if (empty()) return std::swap(*this, others);
   const auto firstPlace = uint32_t(places.size()), firstLook = uint32_t(looks.size());
@@ -41,11 +42,8 @@ void LateLines::take(LateLines& others) {
 }
 
 bool LateLines::differ() const {
-  const auto isLine = [this](const Line& l) { return !isText(l); };
   const auto colour = [this](const Line& l) { return looks[l.look].state.packedColour; };
-  const auto first = std::ranges::find_if(lines, isLine);
-  return std::any_of(first, lines.end(),
-                     [&](const Line& l) { return isLine(l) && (l.kind & Coloured || colour(l) != colour(*first)); });
+  return std::ranges::any_of(lines, [&](const Line& l) { return l.kind & Coloured || colour(l) != colour(lines[0]); });
 }
 
 size_t LateLines::firstWide(size_t from) const {
@@ -64,7 +62,7 @@ bool LateLines::nearestLayerIsLast() const {
 template <class F>
 inline void LateLines::forEachCovering(const Line& line, F f) const {
   const float layer = layerOf(line);
-  const bool counts = !(line.kind & Unseen) && !isText(line);
+  const bool counts = !(line.kind & Unseen);
   for (size_t i = 0; i + 1 < line.count && counts; ++i) {
     const auto [from, to] = endsOf(line, i);
     f({from.x, from.y, from.z + layer}, {to.x, to.y, to.z + layer});
@@ -239,7 +237,6 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
   const Spot start{0, 0}, end{segments - 1, 1};
   runs_.clear(), asked_.clear(), covered_.clear(), painted_.clear(), far_ = isFar(at);
   if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Beside, true});
-  if (all.isText(line)) return parts.push_back({number, start, end, Place::Seen, true});
   for (uint32_t i = 0; i < segments; ++i) ask(all, number, i, lines, painted);
   const size_t n = asked_.size();
   const bool reachesOut = look.width > 1 && !far_;  // where it turns

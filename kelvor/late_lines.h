@@ -1,4 +1,5 @@
-// Lines that wait until the faces of a picture are painted, and what of them is seen then: see draw/edge_rule.h.
+// Lines that wait until the faces of a picture are painted, and what of them is seen then: see draw/edge_rule.h. In
+// sorted plans texts come by turns with them.
 #pragma once
 
 #include <algorithm>
@@ -12,6 +13,7 @@
 #include "draw/line_depths.h"
 #include "kelvor/clip_faces.h"
 #include "kelvor/late_strokes.h"
+#include "kelvor/late_texts.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/wide_pieces.h"
 
@@ -44,7 +46,7 @@ class LateLines {
     Unseen = 8,     // it only lets the pattern run on
     Coloured = 16,  // a colour for each place
     Turns = 32,     // towards the eye or away within a pixel: the ends of each segment in space
-    Stroke = 64,    // the middle of one of `strokes`, which is painted in its place, or across a character there
+    Stroke = 64,    // the middle of one of `strokes`, which is painted in its place
     Joined = 128,   // it ends where a line began that leads to the place behind all of its own
   };
   using Ends = SegmentEnds;
@@ -55,11 +57,9 @@ class LateLines {
   };
   static constexpr uint32_t noLook = ~0u;
 
-  bool empty() const { return lines.empty(); }
+  bool empty() const { return lines.empty() && texts.empty(); }
   // Whether colours tell which of two lines comes first.
   bool differ() const;
-  // Whether it is a character.
-  bool isText(const Line& l) const { return looks[l.look].asksPixels; }
   // Without the soft sides that a stroke has, too.
   int widthOf(const Line& l) const { return looks[l.look].width - (l.kind & Stroke ? 2 : 0); }
   // Whether a line is seen on both sides of another that lies along it.
@@ -69,7 +69,7 @@ class LateLines {
   float layerOf(const Line& l) const { return looks[l.look].state.depthOffset; }
   bool nearestLayerIsLast() const;
   void clear() {
-    lines.clear(), places.clear(), looks.clear(), strokes.clear();
+    lines.clear(), places.clear(), looks.clear(), strokes.clear(), texts.clear();
     shown = 0, crowd_ = fewest;
   }
   // Whether there are so many in a picture that it is time to look which of them matter: that takes some room itself.
@@ -78,8 +78,9 @@ class LateLines {
   // Forgets all but those for which stays(number) is true.
   template <class Stays>
   void keep(Stays stays) {
-    size_t count = 0, room = 0, shownNow = 0;
+    size_t count = 0, room = 0, shownNow = 0, text = 0;
     for (size_t i = 0; i < lines.size(); ++i) {
+      texts.renumber(text, i, count);
       if (!stays(i)) continue;
       Line l = lines[i];
       const size_t end = i + 1 < lines.size() ? lines[i + 1].first : places.size(), first = room;
@@ -87,15 +88,22 @@ class LateLines {
       if (l.kind & Stroke) strokes.renumber(uint32_t(i), uint32_t(count));
       l.first = uint32_t(first), lines[count++] = l, shownNow += i < shown;
     }
+    texts.renumber(text, lines.size(), count);
     lines.resize(count), places.resize(room);
     shown = shownNow, crowd_ = count + std::max(count, fewest);
+  }
+  // A picture that was looked at has all that came so far.
+  void noteShown() { shown = lines.size(), texts.noteShown(); }
+  void useTarget(const RasterTarget& target) {
+    for (LineLook& look : looks) look.state.target = target;
+    texts.useTarget(target);
   }
   // The number of a look, for lines that are added.
   uint32_t use(const LineLook& look);
   // `colours` may be null. Lines without colours may have `ends`, one for each segment. `next`: what the end joins.
   void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
            std::span<const Ends> ends = {}, const Vec3f* next = nullptr);
-  // Gets those of others, as far as their depths count: not what strokes cover.
+  // Gets those of others, as far as their depths count: not what strokes cover, and no texts.
   void take(LateLines& others);
   // Their depths, as a picture has them: those of a line, and of all.
   void gather(const Line& l, LineDepths& depths) const;
@@ -123,7 +131,8 @@ class LateLines {
   std::vector<Vec3f> places;
   std::vector<LineLook> looks;
   LateStrokes strokes;
-  size_t shown = 0;  // the first of them, which a picture that was looked at has already
+  LateTexts texts;
+  size_t shown = 0;  // the first of them, see noteShown
 
  private:
   // Calls f(from, to) for segments by whose depths others may be hidden.

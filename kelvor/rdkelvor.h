@@ -180,7 +180,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   bool prepareDraw(int kind = Faces, const kelvor::ClipRect* area = nullptr);
   bool isInScene() const;
   bool isBeside() const;
-  kelvor::LateDraws::Place placeOfDraw(int kind);
+  PaintingOrder::Place placeOfDraw(int kind);
   bool liesAmongLate(size_t count, const Vec3f* positions) const;
   bool setClip() { return seen_.clip(draw_.state, target_, page_); }
   bool coversWholly() const;
@@ -217,17 +217,19 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   std::optional<KeptLooks> looksToKeep();
   kelvor::LinePass passNow() const { return {multiplyPass_, equalDepthPass_}; }
   void keepStroke(const kelvor::GlyphItem& stroke);
-  bool keepsText() const;
-  void keepCharacter(const kelvor::GlyphItem& character);
-  void paintTextBelow(const kelvor::ClipRect& area);
+  bool keepsTexts() const;
+  void keepText();  // of `glyphs_`
   void thinOutLines();
   void paintLateLines();
   // Nothing that waits comes later than this.
   void endLines() { bands_.endLate(), paintLateLines(); }
-  void paintLinesFrom(size_t first);
+  void paintWaiting(bool onlyNew);
   void useState(const kelvor::LineLook& look);
   void use(const kelvor::LineLook& look, bool coloured) override;
   void paint(const kelvor::LineLook& look, const kelvor::GlyphItem& stroke) override;
+  kelvor::Bands::Kept& use(kelvor::LateTexts::Look& look);
+  void paint(kelvor::LateTexts::Look& look, const kelvor::GlyphItem& character) override;
+  void paint(kelvor::LateTexts::Look& look, std::span<const kelvor::Mask> characters) override;
 
   // draw_glyphs.cpp
   void prepareMasks();

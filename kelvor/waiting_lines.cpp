@@ -113,25 +113,14 @@ void WaitingLines::keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t h
   lines.add(places_, nullptr, look, hidden, LateLines::Strip | LateLines::Stroke, ends_);
 }
 
-void WaitingLines::keepCharacter(GlyphItem character, uint32_t look) {
-  const ClipRect& box = character.box;
-  const auto corner = [&](int x, int y) {
-    return Vec3f{float(character.column + x), float(character.row + y), character.z};
-  };
-  const Vec3f across[] = {corner(box.left, box.top), corner(box.right, box.bottom)};
-  character.middle.isEven = true;
-  lines.strokes.add(uint32_t(lines.lines.size()), character);
-  lines.add(across, nullptr, look, LateLines::noLook, LateLines::Strip | LateLines::Stroke);
-}
-
 void WaitingLines::thinOut(const ClipRect& area, bool perspective) {
   try {
     kelvor::thinOut(lines, find(0, area, perspective));
   } catch (const std::bad_alloc&) { lines.letCrowd(); }
 }
 
-void WaitingLines::paint(size_t first, const ClipRect& area, bool perspective, Painting& painting) {
-  const std::span<const LineParts> found = find(first, area, perspective);
+void WaitingLines::paint(bool onlyNew, const ClipRect& area, bool perspective, Painting& painting) {
+  const std::span<const LineParts> found = find(onlyNew ? lines.shown : 0, area, perspective);
   std::vector<std::pair<float, PartsOfLine>> inLayers;
   if (!lines.nearestLayerIsLast()) {
     for (const LineParts& share : found)
@@ -142,9 +131,15 @@ void WaitingLines::paint(size_t first, const ClipRect& area, bool perspective, P
   for (const Place place : LineParts::places) {
     if (place == Place::Behind && !areOrdered(perspective)) continue;
     uint32_t look = LateLines::noLook;
-    const auto paintLine = [&](PartsOfLine parts) { paint(parts, place, look, painting); };
+    size_t text = onlyNew ? lines.texts.shown() : 0;
+    const auto paintTexts = [&](size_t line) {
+      const auto paintText = [&](LateTexts::Look& own, const auto& characters) { painting.paint(own, characters); };
+      if (place == Place::Seen && lines.texts.paint(text, line, paintText)) look = LateLines::noLook;
+    };
+    const auto paintLine = [&](PartsOfLine parts) { paintTexts(parts[0].line), paint(parts, place, look, painting); };
     for (const auto& [layer, parts] : inLayers) paintLine(parts);
     for (size_t i = 0; i < found.size() && inLayers.empty(); ++i) found[i].forEachLine(paintLine);
+    paintTexts(lines.lines.size());
   }
 }
 
@@ -199,13 +194,6 @@ void WaitingLines::paint(PartsOfLine parts, Place place, uint32_t& look, Paintin
   };
   for (const LineParts::Part& part : parts)
     if (shows(part)) paintPart(line, part, startOf(part));
-}
-
-void WaitingLines::paintCharacter(uint32_t number, Painting& painting) {
-  LateLines::Line& line = lines.lines[number];
-  const LineParts::Part whole{number, {0, 0}, {0, 1}, Place::Seen, true};
-  paintStroke({&whole, 1}, Place::Seen, line.look, painting);
-  line.kind |= LateLines::Unseen;
 }
 
 // Each pixel is seen if the closest place on the middle is.

@@ -20,6 +20,8 @@ class WaitingLines {
    public:
     virtual void use(const LineLook& look, bool coloured) = 0;
     virtual void paint(const LineLook& look, const GlyphItem& stroke) = 0;
+    virtual void paint(LateTexts::Look& look, const GlyphItem& character) = 0;
+    virtual void paint(LateTexts::Look& look, std::span<const Mask> characters) = 0;
 
    protected:
     ~Painting() = default;
@@ -31,13 +33,11 @@ class WaitingLines {
   void keep(const Vertices& vertices, bool coloured, uint32_t flags, uint32_t look, uint32_t hidden);
   void keepPairs(std::span<const uint16_t> indices, bool coloured, uint32_t look, uint32_t hidden);
   void keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t hidden);
-  void keepCharacter(GlyphItem character, uint32_t look);
 
   // Forgets those that nobody will see in a picture with these depths.
   void thinOut(const ClipRect& area, bool perspective);
-  // Paints those from one on.
-  void paint(size_t first, const ClipRect& area, bool perspective, Painting& painting);
-  void paintCharacter(uint32_t line, Painting& painting);
+  // Paints all, or those that the picture has not shown yet.
+  void paint(bool onlyNew, const ClipRect& area, bool perspective, Painting& painting);
 
   LateLines lines;
   LateLines painted;  // those that waited before, for the edges of glass

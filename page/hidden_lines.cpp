@@ -105,8 +105,9 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
     looks_.push_back(l);
     return looks_.size() - 1;
   };
-  Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, areEdges, passed,
-            {}};
+  Path path{
+      use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, areEdges, passed, {},
+      false};
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   size_t count = 0;
   for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
@@ -170,8 +171,15 @@ void HiddenLines::forEachLine(const Path& path, Visit visit) {
 
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
+  send(host, 0, paths_.size());
+  keepFaces();
+}
+
+void HiddenLines::send(const ExportCallbacks& host, size_t first, size_t end) {
   const Path* waiting = nullptr;  // whose pieces it gets next
-  const bool showsHidden = std::ranges::any_of(paths_, [](const Path& path) { return path.hidden != noLooks; });
+  end = std::min(end, paths_.size()), first = std::min(first, end);
+  const std::span<Path> paths = std::span(paths_).subspan(first, end - first);
+  const bool showsHidden = std::ranges::any_of(paths, [](const Path& path) { return path.hidden != noLooks; });
   std::vector<std::pair<const Path*, StyledPieces>> later;
   const auto sendAll = [&] {
     if (!waiting) return;
@@ -183,7 +191,8 @@ void HiddenLines::send(const ExportCallbacks& host) {
     else
       seenPieces_.send(host, looks, waiting->id), seenPieces_ = {};
   };
-  for (const Path& path : paths_) {
+  for (Path& path : paths) {
+    if (std::exchange(path.isSent, true)) continue;
     constexpr size_t many = 4096;  // points: no host needs to hold a whole mesh
     const bool goesOn = waiting && waiting->looks == path.looks && waiting->hidden == path.hidden &&
                         waiting->id == path.id && waiting->areEdges == path.areEdges;
@@ -193,7 +202,6 @@ void HiddenLines::send(const ExportCallbacks& host) {
   }
   sendAll();
   for (const auto& [path, pieces] : later) pieces.send(host, looks_[path->looks], path->id);
-  keepFaces();
 }
 
 void HiddenLines::sendBehind(const ExportCallbacks& host) {

@@ -34,6 +34,9 @@ class HiddenLines {
   // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them. The
   // faces go on hiding what comes later.
   void send(const ExportCallbacks& host);
+  // The paths that wait, and some of them, which are not sent again.
+  size_t count() const { return paths_.size(); }
+  void send(const ExportCallbacks& host, size_t first, size_t end);
   // What lies behind the picture comes before it, and not again.
   void sendBehind(const ExportCallbacks& host);
   // What lies in another one does not meet the faces so far.
@@ -48,6 +51,7 @@ class HiddenLines {
     bool areEdges;
     double passed;
     PageBox box;
+    bool isSent = false;
   };
   // A line from the first point to the last, or a cubic.
   struct Step {

@@ -33,14 +33,16 @@ bool isClearImage(const RDDrawContext& context, const RDGeom& image, bool clearF
   return hasGaps || (role == Role::Mosaic ? clearFills : transparencyOf(context, role) > 0.01f);
 }
 
-// Whether an element in its looks has more than texts that does so: glass, hatches or clear pictures.
-bool waits(const RDDrawContext& context, const ElementRecord& record) {
+// Whether an element in its looks has more than texts that does so: glass, hatches or clear pictures. Clear lines count
+// unless only areas do.
+bool waits(const RDDrawContext& context, const ElementRecord& record, bool onlyAreas = false) {
   const auto isClear = [&](Role role) {
     const Piece piece = pieceOf(context, lookOf(context, role), true);
     return piece == Piece::Glass || piece == Piece::ClearPicture;
   };
   const bool clearFills = isClear(Role::Area);
-  const bool clearLines = isClear(Role::Line) || (paintsLines(context) && context.lineTexture->alphaMode);
+  const bool clearLines =
+      !onlyAreas && (isClear(Role::Line) || (paintsLines(context) && context.lineTexture->alphaMode));
   for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
     if (isText(*geometry)) continue;
     if (isImage(*geometry)              ? isClearImage(context, *geometry, clearFills)
@@ -197,6 +199,11 @@ Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
   return {{layer, &entry}, extent};
 }
 
+// Whether texts of a view come by turns with the lines that wait for areas.
+bool haveTextsAmongLines(const RDView& view) {
+  return view.renderState.order == ListOrder::Sorted && view.drawContext.fx->keepsLines();
+}
+
 // The entries of a view from behind, else as they were assigned, and texts after what lies in their plane. Those that
 // cannot be seen are left out.
 std::vector<PageTurn> turnsFromBehind(RDView& view) {
@@ -207,8 +214,10 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
     // A clip shows its own fill with the first of its elements, wherever that lies.
     return group.clipSet->fillSource ? ~uint64_t(0) : entriesInView(group, view.drawContext);
   };
-  // Texts and what one sees through come after all that lies in their plane, unless the window keeps the order.
+  // Texts and what one sees through come after all that lies in their plane, unless the window keeps the order. There
+  // texts may wait with the lines.
   const bool textsLast = state.order == ListOrder::ByDepth && !(state.viewAttributes & ViewBit::PlainText);
+  const bool textsAmongLines = haveTextsAmongLines(view);
   const bool waitsForOthers = state.sortsGlass();
   const auto turnOf = [&](DisplayEntry& entry, const RangeRecord& range) {
     Place place = inTurn ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
@@ -224,11 +233,13 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
       return Walk::Next;
     }
     const Contents contents = contentsOf(view.drawContext, *entry.record);
-    const bool textsWait = textsLast && contents.hasTexts && !(entry.matSymb->flags & symb::Blank);
+    const bool textsWait = (textsLast || textsAmongLines) && contents.hasTexts && !(entry.matSymb->flags & symb::Blank);
     if (!textsWait || contents.hasOthers) places.push_back(turnOf(entry, *entry.record));
     if (!textsWait) return Walk::Next;
-    later.push_back(turnOf(entry, contents.texts)), later.back().isText = true;
-    if (contents.hasOthers) places.back().textsFollow = true, later.back().part = Part::Texts;
+    Place texts = turnOf(entry, contents.texts);
+    texts.isText = true;
+    if (contents.hasOthers) places.back().textsFollow = true, texts.part = Part::Texts;
+    (textsLast ? later : places).push_back(texts);
     return Walk::Next;
   });
   places.insert(places.end(), later.begin(), later.end());
@@ -248,6 +259,7 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
 void PageOrder::send(FunctionRef<bool()> goesOn) {
   turns_ = turnsFromBehind(view_);
   std::vector<const PageTurn*> clearPictures;
+  const bool textsAmongLines = haveTextsAmongLines(view_);
   bool hasPanes = false;
   for (size_t i = 0, end = 0, lastTexts = 0; i < turns_.size(); ++i) {
     if (i == end) {
@@ -256,10 +268,13 @@ void PageOrder::send(FunctionRef<bool()> goesOn) {
       hasPanes = std::any_of(turns_.begin() + ptrdiff_t(i), turns_.begin() + ptrdiff_t(end),
                              [this](const PageTurn& turn) { return hasGlass(*turn.entry); });
     }
-    {
+    if (turns_[i].isText && textsAmongLines) {
+      texts_.emplace_back(&turns_[i], view_.drawContext.fx->linesKept());
+    } else {
       const Restore taker(amongGlass_, hasPanes ? &clearPictures : nullptr);
       if (i == lastTexts) settleFills();
       if (turns_[i].isText && view_.renderState.view2d) view_.drawContext.fx->sendLines();  // which lie below it
+      if (!texts_.empty() && letsThrough(*turns_[i].entry)) sendTextsAmongLines();
       show(turns_[i]);
     }
     if (i + 1 == end) endLayer(std::exchange(clearPictures, {}));
@@ -274,6 +289,26 @@ bool PageOrder::hasGlass(const DisplayEntry& entry) const {
     return false;
   takeLooks(context, entry);
   return pieceOf(context, lookOf(context, Role::Area), true) == Piece::Glass;
+}
+
+// Whether it has areas that show what lies below them.
+bool PageOrder::letsThrough(const DisplayEntry& entry) const {
+  if (entry.isDead() || entry.isHidden()) return false;
+  takeLooks(view_.drawContext, entry);
+  return waits(view_.drawContext, *entry.record, true);
+}
+
+// Lines and texts lie over each other as they came.
+void PageOrder::sendTextsAmongLines() {
+  RDFX& fx = *view_.drawContext.fx;
+  size_t sent = 0;
+  for (const auto& [turn, linesBefore] : std::exchange(texts_, {})) {
+    fx.sendLines(sent, linesBefore), sent = linesBefore;
+    const size_t own = fx.linesKept();
+    show(*turn);
+    fx.sendLines(own, fx.linesKept());  // characters may consist of lines, too
+  }
+  fx.sendLines();
 }
 
 void PageOrder::show(const PageTurn& turn) {
@@ -365,5 +400,5 @@ void PageOrder::settleFills() {
 // What is seen through comes when all is there that shows through it, and all glass that may lie before it.
 void PageOrder::endLayer(std::span<const PageTurn* const> clearPictures) {
   for (const PageTurn* const turn : clearPictures) show(*turn);
-  sendCoveredPictures(), view_.drawContext.fx->sendLines();
+  sendCoveredPictures(), sendTextsAmongLines();
 }

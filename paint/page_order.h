@@ -6,7 +6,8 @@
 // 2. Solid pieces and pictures are sent in their turn. Where one has covered another that is in front, for they reach
 //    through each other, that one is sent once more, as far as it is seen: once for all, before the last texts, for
 //    these cover only a part of the pixels at their border. Earlier ones that lie before it follow it once more.
-// 3. Then follow the lines of the layer, as far as nothing solid is in front of them, and the glass.
+// 3. Then follow the lines of the layer, as far as nothing solid is in front of them, and the glass. In sorted plans
+//    the texts of the layer come by turns with its lines.
 // 4. A picture that one sees through comes after all that shows through it. In a layer with glass it waits for that.
 #pragma once
 
@@ -45,6 +46,8 @@ class PageOrder {
 
  private:
   bool hasGlass(const DisplayEntry& entry) const;
+  bool letsThrough(const DisplayEntry& entry) const;
+  void sendTextsAmongLines();
   void show(const PageTurn& turn);
   void deliver(const PageTurn& turn);
   void sendCoveredPictures();
@@ -55,7 +58,8 @@ class PageOrder {
   DisplayEntry*& place_;
   const std::function<void(DisplayEntry&, Part)> draw_;
   std::vector<PageTurn> turns_;
-  const PageTurn* turn_ = nullptr;                      // whose turn it is
-  const CoveredPicture* covered_ = nullptr;             // that is sent once more
-  std::vector<const PageTurn*>* amongGlass_ = nullptr;  // takes the pictures that have to wait
+  std::vector<std::pair<const PageTurn*, size_t>> texts_;  // that wait, and how many lines came before each
+  const PageTurn* turn_ = nullptr;                         // whose turn it is
+  const CoveredPicture* covered_ = nullptr;                // that is sent once more
+  std::vector<const PageTurn*>* amongGlass_ = nullptr;     // takes the pictures that have to wait
 };

@@ -14,6 +14,7 @@
 #include "frame/window_context.h"
 #include "paint/damage.h"
 #include "paint/placement.h"
+#include "paint/walk.h"
 #include "resources/symbology.h"
 #include "view/view.h"
 
@@ -328,7 +329,28 @@ Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context) {
   return {box.nearDepth(), box.farDepth()};
 }
 
+// Whether it has anything but lines and texts.
+static bool hasAreasBesideTexts(DisplayList& list) {
+  const auto hasArea = [](const DisplayEntry& entry) {
+    if (entry.isDead()) return false;
+    if (entry.record->isOpen() || entry.clipSet->fillSource) return true;
+    for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next)
+      if (!isText(*geometry) && hasAreas(*geometry)) return true;
+    return false;
+  };
+  for (EntryGroup* group = list.head ? list.groupOf(*list.head) : nullptr; group; group = list.groupAfter(*group)) {
+    list.measure(*group);
+    if (!group->hasAreas) continue;
+    for (const DisplayEntry* entry = group->first;; entry = entry->queueNext) {
+      if (hasArea(*entry)) return true;
+      if (entry == group->last) break;
+    }
+  }
+  return false;
+}
+
 bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
+  if (context.renderState->order == ListOrder::Sorted) return hasAreasBesideTexts(list);
   constexpr size_t crowd = 2000;  // of lines alone, where nobody sees whose soft side lies over whose
   const AtExit end([&] { context.preparedEntry = nullptr; });
   float near = HUGE_VALF, far = -near;

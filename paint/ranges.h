@@ -41,7 +41,8 @@ void seeWholeRange(const RangeRecord& range, RDDrawContext& context);
 
 // How far away from the eye a group reaches at least, and at most.
 Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context);
-// Whether lines may come before something that lies behind them, and it can be seen.
+// Whether lines may come before something that lies behind them, and it can be seen; in lists that are sorted, whether
+// texts may come before an area of their plane.
 bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context);
 // How many pixels the lines that may be seen reach beside their middles.
 float reachOfLines(DisplayList& list, RDDrawContext& context);

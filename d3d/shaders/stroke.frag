@@ -138,6 +138,10 @@ float weighMask(uint a, out bool isSoft, inout Foot foot) {
   if (middleAlone) return -1;  // its depths lie a little over its middle: it would hide others in its plane
   const vec3 from = vec3(number(a + 10), number(a + 11), number(a + 12));
   foot = footOn(vec3[](from, vec3(number(a + 13), number(a + 14), number(a + 15)), from), false);
+  if ((words[a + 7] & Line) == 0) {  // each pixel of a character asks for itself
+    const vec3 here = vec3(gl_FragCoord.xy - 0.5, number(a + 4) + dot(vec2(at), vec2(number(a + 5), number(a + 6))));
+    foot = Foot(here, vec3(0), 0, 0, false, here);
+  }
   return (words[a + 7] & Whole) != 0 ? 1 : float(weight) / 255;
 }
 

@@ -6,7 +6,7 @@ layout(std140, binding = 1) uniform Order {
 layout(std430, binding = 5) readonly buffer Words { uint words[]; };
 const uint ThinKind = 0u, PieceKind = 1u, DiscKind = 2u, FaceKind = 3u, MaskKind = 4u;
 const uint AlongX = 1u, Back = 2u, Up = 4u, Smooth = 8u, Late = 16u, Whole = 32u, Hard = 64u, Joint = 128u,
-           Darkens = 4096u;
+           Line = 256u, Darkens = 4096u;
 
 // d3d::Strokes::Part and d3d::Strokes::Alike
 const uint part = variant >> 3 & 3u, alike = variant >> 5 & 7u;

@@ -64,8 +64,9 @@ RD_API int32_t rd_haveDispList(RDView* view);
 
 /* Viewlets: views that are painted in a rectangle of another one's window. A viewlet hides the elements of its parent
    there. To have them over it, as centre lines and dimensions, let it be painted first, with
-   rd_setDispListAttributes(viewlet, 0x100), and flat, with rd_collapseViewletZ(viewlet, 1). What is drawn at once into
-   the parent lies over the viewlet, but behind its nearer elements unless rdi_overlay came before. */
+   rd_setDispListAttributes(viewlet, 0x100), and flat, with rd_collapseViewletZ(viewlet, 1), as it always is in exports.
+   What is drawn at once into the parent lies over the viewlet, but behind its nearer elements unless rdi_overlay came
+   before. */
 
 /* `origin` is the middle of the rectangle, a point of the other view's world, in whose units width and height are
    given; in perspective it moves and grows with that point. Once that lies behind the eye the viewlet stays where it
@@ -124,7 +125,9 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    marked pixels as they are. In an open frame rd_viewPhong does nothing; the others stay, but after rdi_overlay they
    end with the frame.
    With edges, and in hidden-line display, lines are seen in their whole width where their middle is, over all that lies
-   beside it, and nowhere else: a street that has covers or signs on it should be a shape there, not a wide line.
+   beside it, and nowhere else: a street that has covers or signs on it should be a shape there, not a wide line. In
+   plans whose list has attribute 1 lines and smooth texts lie over the areas of their plane, and over each other as
+   they were assigned. Glass and icons end that: of lines before them, nearer areas that follow hide single pixels.
    Lines are smooth in all displays, edges of solids and meshes in wireframe display alone. To smooth these too, paint a
    view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
 
@@ -145,11 +148,13 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
 /* View attributes. On at first: 1 fills, 2 line styles, 4 line widths, 0x10 underlines, 0x100 smooth lines, 0x200
    smooth text, which is smooth while either of these two is on; plots are smooth without them, too. Smooth lines blend
    with what lies behind them, whichever was assigned first; in lists with attribute 0x200, and around fills of
-   rd_viewWireframe's flag 1, with what was painted before them. They blend like light: the squares of the bytes add up,
-   not the bytes. Others: 8 world widths are never too thin to be seen; 0x40 no edges where clips cut; 0x800 text is
-   painted with its element; 0x1000 fills of rd_beginElement2d have soft borders; 0x2000 white is black on white paper,
-   also in fills and blank areas, though not 0xFEFEFE; 0x4000 white from colour tables only; 0x10000 line patterns are
-   anchored to the screen, as those of edges always are: they break where rd_scroll adds to the picture. */
+   rd_viewWireframe's flag 1, with what was painted before them. Texts and glass of plans come later, unless the list
+   has attribute 1 or 0x200: on them nearer lines have rims in the colour of what lies below. They blend like light: the
+   squares of the bytes add up, not the bytes. Others: 8 world widths are never too thin to be seen; 0x40 no edges where
+   clips cut; 0x800 text is painted with its element; 0x1000 fills of rd_beginElement2d have soft borders; 0x2000 white
+   is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white from colour tables only;
+   0x10000 line patterns are anchored to the screen, as those of edges always are: they break where rd_scroll adds to
+   the picture. */
 RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
 /* The attributes that rd_setDispListAttributes explains. */
 RD_API uint32_t rd_getDispListAttributes(RDView* view);

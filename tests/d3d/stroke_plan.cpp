@@ -14,7 +14,7 @@ using Step = Strokes::Step;
 namespace d3d {
 static void PrintTo(const Step& s, std::ostream* out) {
   *out << s.from << '-' << s.to << " part " << int(s.part) << " alike " << int(s.alike) << (s.hides ? " hides" : "")
-       << (s.covers ? " covers" : "");
+       << (s.covers ? " covers" : "") << (s.apart ? " apart" : "");
 }
 }  // namespace d3d
 
@@ -60,7 +60,7 @@ TEST(StrokePlan, LeavesNoHaloInFewSteps) {
   using enum Strokes::Part;
   using enum Strokes::Alike;
   const std::vector<AnyStroke> crossing = {line(0.5f, 0.01f), line(0.4f)}, manyFaces(500, face()),
-                               manyLines(500, line(0.5f));
+                               manyLines(500, line(0.5f)), textAmongLines = {line(0.5f), character(0.5f), line(0.5f)};
   const Row rows[] = {
       {"lines in one plane", {line(0.5f), line(0.5f)}, {}, {{0, 2, All, Solid}}},
       {"fills behind them come later",
@@ -98,6 +98,12 @@ TEST(StrokePlan, LeavesNoHaloInFewSteps) {
        manyLines,
        {.test = LineTest::Seen, .more = true},
        {{0, 500, All, None, false}, {0, 500, Depth}}},
+      {"a character among edges under the last of them", textAmongLines, {.test = LineTest::Seen}, {{0, 3, All}}},
+      {"the middle of edges alone", textAmongLines, {.test = LineTest::Middle, .colours = false}, {{0, 2, All}}},
+      {"characters that lie over all edges",
+       {line(0.5f), character(0.5f), character(0.5f)},
+       {.test = LineTest::Seen},
+       {{0, 1, All}, {1, 3, All, None, true, false, true}}},
   };
   const d3d::View view{.projection = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, .viewport = {0, 0, 96, 64}};
   for (const Row& row : rows) {

@@ -683,7 +683,8 @@ TEST(ExportedScenes, IconsAndGlassInTheLayerOfLaterFills) {
 // But for lists that are painted in their order.
 TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
   const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
-  const double wire[] = {10, 60, 0, 230, 60, 0}, place[] = {90, 50, 0}, wide[] = {20, 0, 0}, tall[] = {0, 20, 0};
+  const double wire[] = {10, 60, 0, 230, 60, 0}, place[] = {90.5, 50.5, 0};  // on the sides of pixels
+  const double wide[] = {20, 0, 0}, tall[] = {0, 20, 0};
   const RDGlyphRecord bar[] = {
       {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
   const double origin[3] = {};
@@ -693,18 +694,17 @@ TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
     Drawing plan(240, 180);
     rd_defineFrustum2d(plan.view, low, right, high, near);
     rd_setDispListAttributes(plan.view, attributes);
-    constexpr uint32_t smoothText = 0x200;
-    rd_setViewAttributes(plan.view, rd_getViewAttributes(plan.view) & ~smoothText);
+    constexpr uint32_t smoothText =
+        0x200;  // without it characters are areas, which lie under the lines of sorted plans
+    if (attributes != 1) rd_setViewAttributes(plan.view, rd_getViewAttributes(plan.view) & ~smoothText);
     const auto area = [&](uint32_t colour, const Shape& shape) {
       plan.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
     };
-    if (attributes != 1) {
-      area(0x80FF0000, rectangle(2, 0, 130, 40, 170, 80));
-      plan.element(rd_defineMatSymb(0x0000C0, 0, 1, 0), [&](RDElement* e) {
-        const uint16_t code = 'I';
-        rd_addTextString(e, 78, 1, 0, &code, place, wide, tall, nullptr);
-      });
-    }
+    area(0x80FF0000, rectangle(2, 0, 130, 40, 170, 80));
+    plan.element(rd_defineMatSymb(0x0000C0, 0, 1, 0), [&](RDElement* e) {
+      const uint16_t code = 'I';
+      rd_addTextString(e, 78, 1, 0, &code, place, wide, tall, nullptr);
+    });
     plan.element(rd_defineMatSymb(0x00A000, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, wire); });
     area(0xFFFFFF, rectangle(2, 0, 60, 40, 80, 80));
     area(0xC0FFFF, rectangle(2, 0, 30, 20, 200, 120));

@@ -245,7 +245,7 @@ TEST(Passes, GlassOfPlansLetsLinesThrough) {
     }
 }
 
-TEST(Passes, LinesOfOrderedPlansLieOnAreasThatFollowAText) {
+TEST(Passes, LinesAndTextsOfOrderedPlansLieOnAreasInTheirPlane) {
   const double origin[] = {0, 0}, x[] = {10, 0, 0}, y[] = {0, -10, 0};
   const RDGlyphRecord block[] = {
       {0, 0, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {1, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
@@ -264,10 +264,9 @@ TEST(Passes, LinesOfOrderedPlansLieOnAreasThatFollowAText) {
     });
   scene.element(rd_defineMatSymb(green, green, 1, 0), [&](RDElement* e) { rd_addShape2d(e, 4, area, 1); });
   const Picture picture = scene.paint();
-  const uint32_t onText = deviceTolerance() ? seenBlue : seenRed;  // devices paint lines last
-  EXPECT_EQ(picture.at(15, 24), onText);
-  EXPECT_EQ(picture.at(37, 21), picture.at(50, 30)) << "the area lies on the text";
-  EXPECT_EQ(picture.at(37, 24), seenBlue) << "the line lies on the area";
+  EXPECT_EQ(picture.at(15, 24), seenRed) << "the text lies on the line before it";
+  EXPECT_EQ(picture.at(37, 21), seenRed) << "and on the area after it";
+  EXPECT_EQ(picture.at(37, 24), seenRed);
   EXPECT_EQ(picture.at(50, 24), seenBlue);
 }
 

@@ -1,0 +1,118 @@
+// What lies over what, on every back end.
+//
+// 1. A list is painted in one of three ways: see ListOrder. What is nearer hides what is behind it, but in turn.
+// 2. In a plane what comes later lies over what came before. By depth texts lie over all else there, whichever came
+//    first, and what one sees through over all that is solid.
+// 3. In displays with edges areas, icons and pictures come first in each plane: lines lie over them, whichever came
+//    first, and so do the texts of sorted plans, by turns with the lines. Characters without soft sides are areas. In
+//    turn nothing waits.
+// 4. The soft sides of lines, points and characters mix with what is behind them, though that comes later. So by depth
+//    they wait for the faces, and so does what comes later in a plane with them. PaintingOrder numbers what waits.
+// 5. All that waits is painted before something comes that leaves no depth, or that lets it show through and keeps its
+//    place; and at the end of a pass.
+//
+// draw/edge_rule.h tells how lines ask where they are seen, and paint/page_order.h what exports make of all this.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "draw/list_order.h"
+
+// Numbers the draws that wait: lower ones are painted first, and equal ones as they came.
+class PaintingOrder {
+ public:
+  // Where a draw lies in depth, about, and in which planes along the screen parts of it lie.
+  struct Place {
+    float depth = 0;
+    std::span<const float> planes;
+  };
+  // That of points with these z: of segments, when they belong to lines. `middle` has the z of their element, and
+  // `planes` keeps what the place refers to.
+  template <class Z, class DepthOf, class Middle>
+  static Place placeOf(size_t count, Z z, DepthOf depthOf, bool areLines, Middle middle, std::vector<float>& planes);
+
+  // Whether something waits there, too.
+  bool isIn(std::span<const float> planes) const {
+    return std::ranges::any_of(planes, [this](float plane) { return find(plane) != nullptr; });
+  }
+  // In a plane all keep their order, whatever their depths.
+  float next(const Place& place) {
+    float number = std::isfinite(place.depth) ? place.depth : 0;
+    for (const float plane : place.planes)
+      if (const float* const known = find(plane)) number = std::max(number, *known);
+    for (const float plane : place.planes) note(plane, number);
+    return number;
+  }
+  bool empty() const { return count_ == 0; }
+  void clear() { ++picture_, count_ = 0; }
+
+ private:
+  static constexpr float same = 0x1p-20f;  // so far depths in a plane differ by rounding
+  struct Slot {
+    int64_t cell = 0;
+    uint32_t picture = 0;  // others are free
+    float plane = 0, number = 0;
+  };
+  static int64_t cellOf(float plane) {
+    constexpr float most = 0x1p30f;  // beyond the view
+    return std::abs(plane) < most ? int64_t(std::floor(plane / same)) : 0;
+  }
+  const float* find(float plane) const {
+    const size_t at = slotOf(plane);
+    return at < slots_.size() ? &slots_[at].number : nullptr;
+  }
+  void note(float plane, float number) {
+    if (const size_t at = slotOf(plane); at < slots_.size()) return void(slots_[at].number = number);
+    if (2 * (count_ + 1) > slots_.size()) grow();
+    Slot& slot = slots_[placeOfCell(cellOf(plane))];
+    count_ += slot.picture != picture_;
+    slot = {cellOf(plane), picture_, plane, number};
+  }
+  // That of a plane there; the number of all without one.
+  size_t slotOf(float plane) const {
+    const int64_t cell = cellOf(plane);
+    for (const int64_t near : {cell, cell - 1, cell + 1}) {
+      if (!count_) break;
+      const size_t at = placeOfCell(near);
+      if (slots_[at].picture == picture_ && std::abs(slots_[at].plane - plane) <= same) return at;
+    }
+    return slots_.size();
+  }
+  // Where a cell is, or would be: there is always a free slot.
+  size_t placeOfCell(int64_t cell) const {
+    size_t at = size_t(uint64_t(cell) * 0x9E3779B97F4A7C15 >> 32);
+    while (slots_[at &= slots_.size() - 1].picture == picture_ && slots_[at].cell != cell) ++at;
+    return at;
+  }
+  void grow() {
+    const std::vector<Slot> old = std::exchange(slots_, std::vector<Slot>(slots_.empty() ? 64 : 2 * slots_.size()));
+    for (const Slot& s : old)
+      if (s.picture == picture_) slots_[placeOfCell(s.cell)] = s;
+  }
+
+  std::vector<Slot> slots_;
+  size_t count_ = 0;
+  uint32_t picture_ = 1;
+};
+
+template <class Z, class DepthOf, class Middle>
+PaintingOrder::Place PaintingOrder::placeOf(size_t count, Z z, DepthOf depthOf, bool areLines, Middle middle,
+                                            std::vector<float>& planes) {
+  planes.clear();
+  bool isFlat = count > 0;
+  float before = NAN, last = count ? z(0) : 0;
+  for (size_t i = 1; i < count && (isFlat || areLines); ++i) {
+    const float now = z(i);
+    if (areLines && now == last && now != before) planes.push_back(depthOf(now));
+    isFlat &= now == last, before = std::exchange(last, now);
+  }
+  if (!isFlat) return {depthOf(middle()), planes};
+  planes.assign(1, depthOf(last));
+  return {planes[0], planes};
+}
