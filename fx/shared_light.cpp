@@ -1,11 +1,11 @@
 #include "fx/shared_light.h"
 
+#include <algorithm>
+
 #include "base/batch_limits.h"
 #include "draw/draw_context.h"
 #include "draw/light_shares.h"
 #include "fx/sink.h"
-
-constexpr size_t parts = 16;  // of a side: a power of two, so that neighbours have the same points there
 
 bool SharedLight::isUneven(const RDDrawContext& context) {
   const float brightest = brightestOf(context.lights.head());
@@ -16,39 +16,58 @@ bool SharedLight::isUneven(const RDDrawContext& context) {
 
 void SharedLight::draw(const RDDrawContext& context, const FaceSet& set, const LightRecord* light,
                        FunctionRef<void(const FaceSet&)> sink) {
+  const auto* const texCoords = static_cast<const Vec2f*>(set.texData);
   const auto send = [&] {
     if (positions_.empty()) return;
+    while (indices_.size() < positions_.size()) indices_.push_back(uint16_t(indices_.size()));
     FaceSet divided = set;
-    divided.kind = FaceKind::Triangles, divided.indexCount = indices_.size(), divided.indices = indices_.data();
+    divided.kind = FaceKind::Triangles, divided.indexCount = positions_.size(), divided.indices = indices_.data();
     divided.vertexCount = positions_.size(), divided.positions = positions_.data(), divided.texData = texCoords_.data();
     if (context.look.light == Look::Light::ShadowsAlone) colour(context, light), divided.colours = colours_.data();
     sink(divided);
-    positions_.clear(), texCoords_.clear(), indices_.clear();
+    positions_.clear(), texCoords_.clear();
   };
-  const auto addTriangle = [&](size_t a, size_t b, size_t c) {
-    if (indices_.size() + 3 * parts * parts > 3 * batchLimits::triangles) send();
-    add(set, a, b, c);
+  const auto add = [&](const Corner& a, const Corner& b, const Corner& c) {
+    if (positions_.size() + 3 > batchLimits::faceVertices) send();
+    for (const Corner& corner : {a, b, c}) positions_.push_back(corner.place), texCoords_.push_back(corner.texel);
+  };
+  const auto addFace = [&](size_t a, size_t b, size_t c) {
+    const auto at = [&](size_t i) { return Corner{set.positions[i], texCoords[i]}; };
+    divide(*context.renderState, {at(a), at(b), at(c)}, 0, add);
   };
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* i, size_t corners) {
-    addTriangle(i[0], i[1], i[2]);
-    if (corners == 4) addTriangle(i[2], i[3], i[0]);
+    addFace(i[0], i[1], i[2]);
+    if (corners == 4) addFace(i[2], i[3], i[0]);
   });
   send();
 }
 
-void SharedLight::add(const FaceSet& set, size_t a, size_t b, size_t c) {
-  const auto* const texCoords = static_cast<const Vec2f*>(set.texData);
-  size_t row = positions_.size();
-  for (size_t i = 0; i <= parts; row += parts + 1 - i, ++i)
-    for (size_t k = 0; k <= parts - i; ++k) {
-      const float u = float(parts - i - k) / parts, v = float(k) / parts, w = float(i) / parts;
-      positions_.push_back(set.positions[a] * u + set.positions[b] * v + set.positions[c] * w);
-      texCoords_.push_back(texCoords[a] * u + texCoords[b] * v + texCoords[c] * w);
-      if (i + k == parts) continue;
-      const auto here = uint16_t(row + k), next = uint16_t(here + 1), above = uint16_t(next + parts - i);
-      indices_.insert(indices_.end(), {here, next, above});
-      if (i + k + 1 < parts) indices_.insert(indices_.end(), {next, uint16_t(above + 1), above});
-    }
+// Halves the sides that are long on the screen. Faces that meet at a side do so in the same places.
+void SharedLight::divide(const RDRenderState& view, const std::array<Corner, 3>& face, int level, AddFace add) {
+  constexpr float longest = 12;  // pixels
+  constexpr int deepest = 6;
+  const auto isLong = [&](const Vec3f& p, const Vec3f& q) {
+    const float depth = view.def.perspective ? std::max(-std::max(p.z, q.z), view.def.near) / view.def.distance : 1;
+    return length(p - q) * view.pixelsPerUnit[0] > longest * depth;
+  };
+  const auto middle = [](const Corner& p, const Corner& q) {
+    return Corner{(p.place + q.place) * 0.5f, (p.texel + q.texel) * 0.5f};
+  };
+  bool halved[3];  // the side that begins at a corner
+  for (size_t i = 0; i < 3; ++i) halved[i] = level < deepest && isLong(face[i].place, face[(i + 1) % 3].place);
+  const int count = halved[0] + halved[1] + halved[2];
+  if (!count) return add(face[0], face[1], face[2]);
+  // Begins with a side that is halved, of two with the first one.
+  size_t first = 0;
+  while (!halved[first] || (count == 2 && !halved[(first + 1) % 3])) ++first;
+  const Corner &a = face[first], &b = face[(first + 1) % 3], &c = face[(first + 2) % 3], ab = middle(a, b);
+  const auto go = [&](const Corner& p, const Corner& q, const Corner& r) { divide(view, {p, q, r}, level + 1, add); };
+  if (count == 1) return go(a, ab, c), go(ab, b, c);
+  const Corner bc = middle(b, c);
+  go(ab, b, bc);
+  if (count == 2) return go(a, ab, bc), go(a, bc, c);
+  const Corner ca = middle(c, a);
+  go(a, ab, ca), go(ab, bc, ca), go(ca, bc, c);
 }
 
 void SharedLight::colour(const RDDrawContext& context, const LightRecord* light) {

@@ -2,6 +2,7 @@
 // is painted, so faces are divided until these lie close together.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -10,6 +11,7 @@
 
 struct LightRecord;
 struct RDDrawContext;
+struct RDRenderState;
 
 class SharedLight {
  public:
@@ -22,7 +24,12 @@ class SharedLight {
             FunctionRef<void(const FaceSet&)> sink);
 
  private:
-  void add(const FaceSet& set, size_t a, size_t b, size_t c);
+  struct Corner {
+    Vec3f place;
+    Vec2f texel;
+  };
+  using AddFace = FunctionRef<void(const Corner& a, const Corner& b, const Corner& c)>;
+  static void divide(const RDRenderState& view, const std::array<Corner, 3>& face, int level, AddFace add);
   void colour(const RDDrawContext& context, const LightRecord* light);
 
   std::vector<Vec3f> positions_, colours_;
