@@ -4,6 +4,8 @@
 
 #include <cfenv>
 
+#include "platform/catching.h"
+
 // Rounds to the nearest, keeps tiny numbers, and no exception traps.
 inline bool floatsAreUsual() {
 #if defined __SSE2__
@@ -51,5 +53,5 @@ auto callHost(Function function, Arguments... arguments) {
     }
   } back;
   if (UsualFloats::hosts) std::fesetenv(UsualFloats::hosts);
-  return function(arguments...);
+  return catching([&] { return function(arguments...); });
 }

@@ -6,7 +6,7 @@
 
 inline bool guardsBegin = false;  // of what is allocated from now on, else the end
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#if defined(__linux__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include <sys/mman.h>
 
 #include <algorithm>

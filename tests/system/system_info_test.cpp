@@ -237,7 +237,7 @@ TEST(SystemInfo, ReportReachesTheLog) {
   setMachine(testMachine());
   ASSERT_EQ(rd_init(0, 0), 0u);
   std::stringstream log;
-  log << std::ifstream(path).rdbuf();
+  log << std::ifstream(path, std::ios::binary).rdbuf();
   std::remove(path.c_str());
   EXPECT_NE(log.str().find("Kelvor Context [1]:"), std::string::npos);
   EXPECT_NE(log.str().find("0 or more adapters support interface\r\nno monitor\r\n"), std::string::npos);

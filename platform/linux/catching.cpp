@@ -1,0 +1,4 @@
+#include "platform/catching.h"
+
+// All compilers throw alike.
+void runCatching(void (*call)(void*), void* context) { call(context); }

@@ -1,0 +1,52 @@
+// The library in the process of a host on Windows.
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <filesystem>
+
+#include "platform/environment.h"
+#include "platform/os.h"
+#include "rendara.h"
+
+// Last, for its macros are plain words.
+#include <windows.h>
+
+namespace {
+
+// Another C library than this program's may have set it.
+TEST(Environment, IsTheSystems) {
+  EXPECT_FALSE(environmentVariable("RD_OF_THE_HOST"));
+  SetEnvironmentVariableW(L"RD_OF_THE_HOST", L"Pl\u00E4ne");
+  EXPECT_EQ(environmentVariable("RD_OF_THE_HOST"), "Pl\u00E4ne");
+  EXPECT_TRUE(std::filesystem::is_directory(temporaryFolder()));
+}
+
+TEST(Log, LiesInAFolderWithAnyName) {
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / L"Pl\u00E4ne \u0434",
+                              file = folder / "log";
+  std::filesystem::create_directories(folder);
+  SetEnvironmentVariableW(L"RD_LOGFILE", file.c_str());
+  rd_log("written\n");
+  EXPECT_EQ(std::filesystem::file_size(file), 9u);
+}
+
+TEST(Cores, AreThoseOfTheProcess) {
+  DWORD_PTR mine = 0, all = 0;
+  GetProcessAffinityMask(GetCurrentProcess(), &mine, &all);
+  EXPECT_EQ(usableCores(), unsigned(std::popcount(mine)));
+  SetProcessAffinityMask(GetCurrentProcess(), mine & -mine);
+  EXPECT_EQ(usableCores(), 1u);
+}
+
+TEST(Library, StaysWhenItsHostLetsItGo) {
+  const HMODULE library = LoadLibraryW(L"rendara.dll");
+  ASSERT_TRUE(library);
+  const auto create =
+      reinterpret_cast<RDView* (*)()>(reinterpret_cast<void*>(GetProcAddress(library, "rd_createView")));
+  ASSERT_TRUE(create);
+  create();
+  EXPECT_TRUE(FreeLibrary(library));
+  EXPECT_EQ(GetModuleHandleW(L"rendara.dll"), library);
+}
+
+}  // namespace

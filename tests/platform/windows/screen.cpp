@@ -1,0 +1,224 @@
+// Views in windows of the system, as hosts on Windows have them.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "rendara.h"
+#include "tests/support/picture.h"
+
+// Last, for its macros are plain words.
+#include <windows.h>
+
+namespace {
+
+// A window without a frame. What it does with a message may be changed.
+struct Screen {
+  std::function<void(UINT message)> onMessage;
+  HWND window;
+  HDC dc;
+
+  Screen(int width, int height, DWORD extended = 0) {
+    WNDCLASSW kind{};
+    kind.style = CS_OWNDC;
+    kind.lpfnWndProc = receive;
+    kind.lpszClassName = L"Rendara test";
+    RegisterClassW(&kind);  // once
+    window = CreateWindowExW(extended, kind.lpszClassName, L"", WS_POPUP | WS_VISIBLE, 30, 20, width, height, nullptr,
+                             nullptr, nullptr, this);
+    dc = GetDC(window);
+    pump();
+  }
+  ~Screen() {
+    if (IsWindow(window)) DestroyWindow(window);
+  }
+  Screen(const Screen&) = delete;
+
+  static void pump() {
+    for (MSG message; PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE);) DispatchMessageW(&message);
+  }
+  static LRESULT CALLBACK receive(HWND window, UINT message, WPARAM w, LPARAM l) {
+    if (message == WM_NCCREATE)
+      SetWindowLongPtrW(window, GWLP_USERDATA, LONG_PTR(reinterpret_cast<CREATESTRUCTW*>(l)->lpCreateParams));
+    auto* const screen = reinterpret_cast<Screen*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+    if (screen && screen->onMessage) screen->onMessage(message);
+    return DefWindowProcW(window, message, w, l);
+  }
+};
+
+// A device context in memory, with a picture that the system has made.
+struct Memory {
+  Picture shape;
+  int bits;
+  HDC dc = CreateCompatibleDC(nullptr);
+  uint8_t* pixels = nullptr;
+  HBITMAP bitmap;
+
+  Memory(int width, int height, int bitsPerPixel = 32, bool topDown = true) : bits(bitsPerPixel) {
+    shape.width = width, shape.height = height;
+    BITMAPINFO info{};
+    info.bmiHeader = {sizeof info.bmiHeader, width, topDown ? -height : height, 1, WORD(bits), BI_RGB, 0, 0, 0, 0, 0};
+    bitmap = CreateDIBSection(dc, &info, DIB_RGB_COLORS, reinterpret_cast<void**>(&pixels), nullptr, 0);
+    SelectObject(dc, bitmap);
+  }
+  ~Memory() { DeleteDC(dc), DeleteObject(bitmap); }
+  Memory(const Memory&) = delete;
+
+  Picture picture() const {
+    GdiFlush();
+    Picture p = shape;
+    for (int y = 0; y < p.height; ++y)
+      for (int x = 0; x < p.width; ++x) p.pixels.push_back(GetPixel(dc, x, y));
+    for (uint32_t& pixel : p.pixels) pixel = (pixel & 255) << 16 | (pixel & 0xFF00) | (pixel >> 16 & 255);
+    return p;
+  }
+};
+
+Picture seenIn(const Screen& screen, int width, int height) {
+  const Memory copy(width, height);
+  BitBlt(copy.dc, 0, 0, width, height, screen.dc, 0, 0, SRCCOPY);
+  return copy.picture();
+}
+
+// A view of the one model: lines, a filled shape and a circle.
+struct Bound {
+  RDView* view = rd_createView();
+  int width = 0, height = 0;
+
+  Bound(HDC dc, int w, int h) { bind(dc, w, h); }
+  ~Bound() { rd_deleteView(view); }
+
+  void bind(HDC dc, int w, int h) {
+    width = w, height = h;
+    const double size[] = {double(w), double(h)}, corner[] = {0, 0};
+    const float paper[] = {0.9f, 0.95f, 1};
+    EXPECT_EQ(rd_assignDC(view, dc, size, corner, size, paper), 0);
+    rd_viewWireframe(view, 0, 0);
+  }
+  void show(RDElement* element) { rd_assignElementToView(view, element, 0); }
+  int32_t paint() { return rd_paintFrame(view, 9, nullptr, nullptr); }
+  Picture read() const {
+    Picture picture;
+    picture.width = width, picture.height = height, picture.pixels.resize(size_t(width) * size_t(height));
+    EXPECT_EQ(rd_readPixels(view, 8, 0, 0, 1, 4 * width, width, height, 1, picture.pixels.data()), 0);
+    return picture;
+  }
+};
+
+class SystemWindow : public testing::Test {
+ protected:
+  Screen main{200, 150};
+  RDElement* element = nullptr;
+
+  void SetUp() override {
+    ASSERT_EQ(rd_init(main.window, 0), 0u);
+    element = rd_beginElement(rd_createCache(0), 1, nullptr);
+    const double line[] = {5, 5, 0, 190, 140, 0}, square[] = {60, 40, 0, 140, 40, 0, 140, 110, 0, 60, 110, 0};
+    const double middle[] = {40, 100, 0}, up[] = {0, 0, 1};
+    rd_setElemMatSymb(element, rd_defineMatSymb(0x0000C0, 0xFFC080, 3, 0));
+    rd_addLineStrip(element, 2, line), rd_addShape(element, 4, square, 1), rd_addCircle(element, middle, up, 30, 0);
+    rd_endElement(element);
+  }
+};
+
+void expectShown(const Bound& bound, const Screen& screen) {
+  const Picture read = bound.read();
+  EXPECT_GT(read.count(0x80C0FF), 1000u);
+  EXPECT_TRUE(samePicture(seenIn(screen, bound.width, bound.height), read));
+}
+
+TEST_F(SystemWindow, ShowsThePictureInEverySize) {
+  Bound bound(main.dc, 200, 150);
+  bound.show(element);
+  EXPECT_EQ(bound.paint(), 0);
+  expectShown(bound, main);
+  for (const auto& [width, height] : {std::pair(320, 240), {150, 170}}) {
+    SetWindowPos(main.window, nullptr, 500, 300, width, height, SWP_NOZORDER);
+    Screen::pump();
+    bound.bind(main.dc, width, height);
+    EXPECT_EQ(bound.paint(), 0);
+    expectShown(bound, main);
+  }
+  ShowWindow(main.window, SW_MINIMIZE);
+  EXPECT_EQ(bound.paint(), 0);
+  ShowWindow(main.window, SW_RESTORE);
+  Screen::pump();
+  EXPECT_EQ(bound.paint(), 0);
+  expectShown(bound, main);
+}
+
+TEST_F(SystemWindow, TwoShowOneModelBesideOneInMemory) {
+  Screen second(120, 150);
+  const HWND inMemory = rdw_create(0, 0, 200, 150);
+  Bound first(main.dc, 200, 150), other(second.dc, 120, 150), memory(rdw_dc(inMemory), 200, 150);
+  for (Bound* each : {&first, &other, &memory}) {
+    each->show(element);
+    EXPECT_EQ(each->paint(), 0);
+  }
+  expectShown(first, main), expectShown(other, second);
+  EXPECT_TRUE(samePicture(pictureOfDC(rdw_dc(inMemory)), first.read()));
+  rdw_destroy(inMemory);
+
+  // A view of a destroyed window still paints, to be read.
+  const Picture before = other.read();
+  DestroyWindow(second.window);
+  EXPECT_EQ(other.paint(), 0);
+  EXPECT_TRUE(samePicture(other.read(), before));
+  EXPECT_EQ(first.paint(), 0);
+  expectShown(first, main);
+}
+
+TEST_F(SystemWindow, PaintsFromItsOwnMessages) {
+  Bound bound(main.dc, 200, 150);
+  bound.show(element);
+  static int painted;
+  painted = 0;
+  main.onMessage = [&](UINT message) {
+    if (message == WM_SIZE) {
+      RECT area;
+      GetClientRect(main.window, &area);
+      bound.bind(main.dc, area.right, area.bottom);
+    } else if (message == WM_PAINT) {
+      PAINTSTRUCT paint;
+      BeginPaint(main.window, &paint);
+      painted += bound.paint() == 0;
+      EndPaint(main.window, &paint);
+    }
+  };
+  SetWindowPos(main.window, nullptr, 0, 0, 260, 180, SWP_NOMOVE | SWP_NOZORDER);
+  InvalidateRect(main.window, nullptr, FALSE);
+  UpdateWindow(main.window);
+  EXPECT_GE(painted, 1);
+  EXPECT_EQ(bound.width, 260);
+  expectShown(bound, main);
+}
+
+TEST_F(SystemWindow, PicturesInMemoryTakeEveryForm) {
+  for (const int bits : {24, 32})
+    for (const bool topDown : {false, true}) {
+      const Memory memory(200, 150, bits, topDown);
+      Bound bound(memory.dc, 200, 150);
+      bound.show(element);
+      EXPECT_EQ(bound.paint(), 0);
+      EXPECT_TRUE(samePicture(memory.picture(), bound.read())) << bits << topDown;
+      const double corner[] = {0, 0}, size[] = {200, 150};
+      EXPECT_EQ(rd_assignPlotDC(bound.view, memory.dc, 200, 150, 200, 150, 1, nullptr), 0);
+      BitBlt(memory.dc, 0, 0, 200, 150, nullptr, 0, 0, BLACKNESS);
+      EXPECT_EQ(rd_plotTile(bound.view, 0, corner, size), 0);
+      EXPECT_GT(memory.picture().count(0x80C0FF), 1000u);
+    }
+}
+
+// The system takes their pixels and their size, and alone knows what they look like.
+TEST_F(SystemWindow, LayeredOnesHaveTheAlphaOfThePicture) {
+  Screen layered(120, 90, WS_EX_LAYERED);
+  Bound bound(layered.dc, 200, 150);
+  bound.show(element);
+  EXPECT_EQ(rd_shareAlpha(bound.view, 1), -1);
+  EXPECT_EQ(bound.paint(), 0);
+  RECT place;
+  GetWindowRect(layered.window, &place);
+  EXPECT_EQ(place.right - place.left, 200);
+  EXPECT_EQ(place.bottom - place.top, 150);
+}
+
+}  // namespace
