@@ -10,6 +10,7 @@
 #include "base/vec.h"
 #include "page/face_ceiling.h"
 #include "page/face_cells.h"
+#include "page/face_pixels.h"
 #include "page/seen_faces.h"
 
 // Points are pixels with their seenDepth.
@@ -46,14 +47,15 @@ class FaceCover {
   // The same for half of a line, which starts there.
   void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden, Vec2f aside);
 
-  void findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside) const;
+  void findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside);
 
   std::vector<PageFace> faces_;
-  std::vector<Node> nodes_;             // none: faces were added since
-  size_t visits_ = 0;                   // of nodes
-  std::optional<FaceCeiling> ceiling_;  // once as many visits were made as it takes time
-  std::optional<FaceCells> cells_;      // the same
-  size_t spared_ = 0;                   // visits before that
-  size_t pixels_ = 0;                   // of the page, around all faces
-  Vec3f scale_;                         // at which the faces are as deep as they are wide
+  std::vector<Node> nodes_;               // none: faces were added since
+  size_t visits_ = 0;                     // of nodes
+  std::optional<FaceCeiling> ceiling_;    // once as many visits were made as it takes time
+  std::optional<FaceCells> cells_;        // the same
+  std::optional<FacePixels> pixelsSeen_;  // once a line passes a crowd
+  size_t spared_ = 0;                     // visits before that
+  size_t pixels_ = 0;                     // of the page, around all faces
+  Vec3f scale_;                           // at which the faces are as deep as they are wide
 };

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 
 // After many searches the page tells where nothing is before a line. Small covers are searched too rarely for that.
@@ -101,4 +102,27 @@ TEST(FaceCover, HidesThousandsOfLinesBetweenSheets) {
       if (part.from < end + 0.001) end = std::max(end, part.to);
     ASSERT_GE(end, 0.999) << "line " << i;
   }
+}
+
+// Each of its edges passes by thousands of faces there.
+TEST(FaceCover, FindsWhatAFanHidesWhereItsCornersMeet) {
+  constexpr int count = 10000;
+  const auto rim = [](int i) {
+    const float angle = float(i) * 6.2831853f / count;
+    return Vec3f{100 + 90 * std::cos(angle), 100 + 90 * std::sin(angle), 0};
+  };
+  const Vec3f tip{100, 100, 9};
+  FaceCover faces;
+  for (int i = 0; i < count; ++i) faces.add({{tip, rim(i), rim(i + 1)}});
+  std::vector<FaceCover::Part> hidden;
+  for (int i = 0; i < count; ++i) {
+    hidden.clear(), faces.find(tip, rim(i), hidden);
+    for (const FaceCover::Part& part : hidden) ASSERT_LT(part.to, 0.03) << "edge " << i;
+  }
+  hidden.clear(), faces.find({60, 99, 2}, {140, 102, 2}, hidden);
+  std::ranges::sort(hidden, {}, &FaceCover::Part::from);
+  double end = 0;
+  for (const FaceCover::Part& part : hidden)
+    if (part.from < end + 0.001) end = std::max(end, part.to);
+  EXPECT_GE(end, 0.999);
 }
