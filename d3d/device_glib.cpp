@@ -340,7 +340,10 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
 }
 
 void DeviceGlib::gather(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
-  if (kind.pass == d3d::Pass::InOrder) return addStep(kind, vertices, add);
+  if (kind.pass == d3d::Pass::InOrder) {
+    const auto* const alone = faces_.alone();
+    if (!steps_.empty() || (alone && alone->kind != kind)) return addStep(kind, vertices, add);
+  }
   paintSteps();
   if (kind.pass == d3d::Pass::Glass && !glyphAreas_.empty()) paintGlyphsUnder(kind, vertices, add);
   if (kind.overLines && meetLaterLines(kind, vertices, add)) flushFaces();

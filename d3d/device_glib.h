@@ -187,7 +187,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   void addStep(FunctionRef<void(d3d::Strokes&)> add);
   // The first one in which something may be painted that lies there, of those that take it.
   Step& stepFor(const d3d::DrawKind& kind, const gpu::Area& pixels, FunctionRef<bool(const Step&)> takes);
+  gpu::Area pixelsAt(const d3d::DrawKind& kind, const Vec3f& low, const Vec3f& high) const;
   void countInSteps(size_t triangles);
+  // Faces of one kind wait as all others do, until another one comes that keeps its order with them.
+  void beginSteps();
 
   // Adds what `plan` makes of the points.
   template <class Plan>

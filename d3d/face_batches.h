@@ -26,6 +26,8 @@ class FaceBatches {
   void forEach(Visit visit) {
     for (size_t i = 0; i < used_; ++i) visit(batches_[i]);
   }
+  // All that wait, when they are of one kind.
+  Batch* alone() { return used_ == 1 ? &batches_[0] : nullptr; }
   size_t triangles() const { return triangles_; }
   // Whether those wait through which lines show that came before.
   bool lieOverLines() const { return used_ && batches_[0].kind.overLines; }

@@ -1,6 +1,14 @@
 // Draws that keep their order where they overlap on the screen, and share a step of the painting where they don't.
+#include <algorithm>
+
 #include "base/restore.h"
 #include "d3d/device_glib.h"
+
+// Without those beside them.
+gpu::Area DeviceGlib::pixelsAt(const d3d::DrawKind& kind, const Vec3f& low, const Vec3f& high) const {
+  const gpu::Area a = d3d::pixelsOf(viewOf(kind), low, high);
+  return {a.x + 1, a.y + 1, a.width - 2, a.height - 2};
+}
 
 void DeviceGlib::addStep(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
   if (!frame_) return;
@@ -8,8 +16,7 @@ void DeviceGlib::addStep(const d3d::DrawKind& kind, size_t vertices, FunctionRef
   const AtExit clear([this] { over_.clear(); });
   add(over_);
   if (over_.empty()) return;
-  const gpu::Area a = pixelsOf(kind, over_);
-  const gpu::Area pixels{a.x + 1, a.y + 1, a.width - 2, a.height - 2};  // without those beside them
+  const gpu::Area pixels = pixelsAt(kind, over_.low(), over_.high());
   const size_t triangles = over_.indices().size() / 3;
   Step& step = stepFor(kind, pixels, [this](const Step& s) {
     return !s.faces.empty() && s.faces.lit() == over_.lit() && s.faces.hasRoom(over_.vertices().size()) &&
@@ -33,21 +40,36 @@ void DeviceGlib::addStep(FunctionRef<void(d3d::Strokes&)> add) {
 
 DeviceGlib::Step& DeviceGlib::stepFor(const d3d::DrawKind& kind, const gpu::Area& pixels,
                                       FunctionRef<bool(const Step&)> takes) {
-  if (!faces_.empty()) flushFaces();
   if (steps_.size() == d3d::Overlaps::most) paintSteps();
-  if (steps_.empty()) wait(), overlaps_.begin(frame_->width, frame_->height);
+  if (steps_.empty()) beginSteps();
   const auto isLike = [&](const Step& s) { return s.underLines == keepsTogether && s.kind == kind && takes(s); };
   // Faces keep their order within a step, too.
   const auto mayJoin = [&](const Step& s) { return !s.faces.empty() && isLike(s); };
-  size_t i = 0;
-  if (steps_.size() != 1 || !mayJoin(steps_[0])) {
-    i = overlaps_.last(pixels);
-    if (i && mayJoin(steps_[i - 1])) --i;
-    while (i < steps_.size() && !isLike(steps_[i])) ++i;
-  }
+  size_t i = overlaps_.last(pixels);
+  if (i && mayJoin(steps_[i - 1])) --i;
+  while (i < steps_.size() && !isLike(steps_[i])) ++i;
   if (i == steps_.size()) steps_.emplace_back().kind = kind, steps_[i].underLines = keepsTogether;
   overlaps_.add(pixels, i + 1);
   return steps_[i];
+}
+
+void DeviceGlib::beginSteps() {
+  d3d::FaceBatches::Batch* const before = faces_.alone();
+  const bool joins = before && before->kind.pass == d3d::Pass::InOrder && !keepsTogether;
+  if (!joins) flushFaces();
+  wait(), overlaps_.begin(frame_->width, frame_->height);
+  if (!joins) return;
+  Step& first = steps_.emplace_back();
+  first.kind = before->kind, std::swap(first.faces, before->faces);
+  faces_.clear();
+  const std::vector<uint16_t>& corners = first.faces.indices();
+  for (size_t i = 0; i < corners.size(); i += 3) {
+    const auto at = [&](size_t c) { return first.faces.vertices()[corners[i + c]].position; };
+    const Vec3f a = at(0), b = at(1), c = at(2);
+    const auto x = std::minmax({a.x, b.x, c.x}), y = std::minmax({a.y, b.y, c.y}), z = std::minmax({a.z, b.z, c.z});
+    overlaps_.add(pixelsAt(first.kind, {x.first, y.first, z.first}, {x.second, y.second, z.second}), 1);
+  }
+  trianglesInSteps_ = corners.size() / 3;
 }
 
 void DeviceGlib::countInSteps(size_t triangles) {
