@@ -143,7 +143,7 @@ void LinePlanner::glyphs(const PassState& state, const GlyphRun& run, DepthOfLin
         [&](std::span<const kelvor::Mask> masks) {
           for (const kelvor::Mask& m : masks) add(m);
         },
-        [&](const kelvor::GlyphItem& item, bool) {
+        [&](const kelvor::GlyphItem& item, const auto&) {
           if (!glyphPainter_) glyphPainter_ = std::make_unique<kelvor::GlyphPainter>();
           glyphPainter_->paint(state_, item, [&](const kelvor::Mask& m) { add(m); });
         });

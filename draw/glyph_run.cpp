@@ -2,15 +2,15 @@
 
 #include <utility>
 
-const GlyphShape::Loops& GlyphShape::loops(float pixels) const {
-  if (given_) return *given_;
+const std::shared_ptr<const GlyphShape::Loops>& GlyphShape::loops(float pixels) const {
+  if (areGiven_) return loops_[0];
   size_t level = 0;
   while (level + 1 < sizes.size() && pixels > sizes[level]) ++level;
-  std::unique_ptr<const Loops>& loops = loops_[level];
+  std::shared_ptr<const Loops>& loops = loops_[level];
   if (!loops) {
-    auto made = std::make_unique<Loops>();
+    auto made = std::make_shared<Loops>();
     makeLoops(sizes[level], *made);
     loops = std::move(made);
   }
-  return *loops;
+  return loops;
 }

@@ -39,14 +39,15 @@ class GlyphShape {
   Vec2f low, high;
   bool outline = false;  // not the area counts, but lines a pixel wide along the loops
   LineMiddle middle;     // of a line for which it counts
-  // With corners that nobody sees while a unit takes so many pixels. Made when first asked for, on the host's thread;
-  // they stay as long as the shape.
-  const Loops& loops(float pixels) const;
+  // With corners that nobody sees while a unit takes so many pixels. Made when first asked for, on the host's thread.
+  // Whoever needs them longer than the shape keeps the pointer; those of one without an owner are gone after the call
+  // that draws them.
+  const std::shared_ptr<const Loops>& loops(float pixels) const;
 
  protected:
   explicit GlyphShape(bool stays) : id(stays ? ++last_ : 0) {}
   // Gone after the call that draws it, and until then with these loops, whatever its size.
-  explicit GlyphShape(const Loops& loops) : id(0), given_(&loops) {}
+  explicit GlyphShape(const Loops& loops) : id(0), areGiven_(true), loops_{{{std::shared_ptr<void>(), &loops}}} {}
   ~GlyphShape() = default;
 
  private:
@@ -54,8 +55,8 @@ class GlyphShape {
 
   static constexpr std::array<float, 8> sizes{12, 24, 48, 96, 256, 1024, 8192, 65536};  // in pixels
   static inline uint32_t last_ = 0;
-  const Loops* const given_ = nullptr;
-  mutable std::array<std::unique_ptr<const Loops>, sizes.size()> loops_;
+  const bool areGiven_ = false;
+  mutable std::array<std::shared_ptr<const Loops>, sizes.size()> loops_;
 };
 
 // Characters of one string. All is in view coordinates.

@@ -112,8 +112,10 @@ void Bands::settle() {
 }
 
 void Bands::reset(Batch& batch) {
-  for (auto& items : batch.guests)
-    if (items.use_count() == 1 && spare_.size() < spare_.capacity()) spare_.push_back(std::move(items));
+  for (auto& guest : batch.guests) {  // some came several times
+    std::shared_ptr<DrawnItems> items = std::move(guest);
+    if (items.use_count() == 1 && spare_.size() < spare_.capacity()) items->reset(), spare_.push_back(std::move(items));
+  }
   batch.reset();
 }
 
@@ -121,7 +123,7 @@ void Bands::reset(Batch& batch) {
 std::shared_ptr<DrawnItems> Bands::newItems() try {
   if (spare_.empty()) return std::make_shared<DrawnItems>(Batch::itemBytes);
   std::shared_ptr<DrawnItems> items = std::move(spare_.back());
-  spare_.pop_back(), items->reset();
+  spare_.pop_back();
   return items;
 } catch (const std::bad_alloc&) { return nullptr; }
 
@@ -292,7 +294,7 @@ void Bands::masks(Kept& kept, std::span<const Mask> masks) {
   }
 }
 
-void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
+void Bands::glyph(Kept& kept, const GlyphItem& given, const std::shared_ptr<const GlyphShape::Loops>& loops) {
   const KelvorDrawState& state = kept->state;
   if (paintsNow()) return glyphs_.paint(state, given, [&](const Mask& m) { kept->masks(state, {&m, 1}); });
   const ClipRect& clip = kept->state.clip;
@@ -300,16 +302,20 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
             end = std::min(given.row + given.box.bottom, clip.bottom);
   if (top >= end) return;
   const int width = std::min(given.box.right - given.box.left, clip.right - clip.left);
-  std::byte* const to = add(kept, ItemKind::Glyph, 0, sizeof given, top, end,
-                            glyphWork + kept->pixelCost * float(end - top) * float(width));
+  std::byte* const item = add(kept, ItemKind::Glyph, 0, sizeof given, top, end,
+                              glyphWork + kept->pixelCost * float(end - top) * float(width));
   GlyphItem g = given;
-  if (copies || isLate_) {
-    Store& store = taking().store;
-    g.loops.points = {store.copy(g.loops.points.data(), g.loops.points.size()), g.loops.points.size()};
-    g.loops.ends = {store.copy(g.loops.ends.data(), g.loops.ends.size()), g.loops.ends.size()};
-    g.middle.ends = {store.copy(g.middle.ends.data(), g.middle.ends.size()), g.middle.ends.size()};
-  }
-  std::memcpy(to, &g, sizeof g);
+  g.loops.points = {}, g.loops.ends = {}, g.middle.ends = {};
+  const AtExit write([&] { std::memcpy(item, &g, sizeof g); });  // without memory for its loops it shows nothing
+  DrawnItems& items = taking();
+  const auto copy = [&]<class T>(std::span<const T> from, std::span<const T>& to) {
+    to = {items.store.copy(from.data(), from.size()), from.size()};
+  };
+  copy(given.middle.ends, g.middle.ends);
+  if (loops.use_count())
+    items.keep(loops), g.loops = given.loops;
+  else
+    copy(given.loops.points, g.loops.points), copy(given.loops.ends, g.loops.ends);
 }
 
 void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRect& reach, const ClipRect& area) {

@@ -93,8 +93,8 @@ class Bands final : public Waiting {
   void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern, const ClipRect& area);
   void point(Kept& draw, const Corner& at);
   void masks(Kept& draw, std::span<const Mask> masks);
-  // With `copies` its loops are gone after the call.
-  void glyph(Kept& draw, const GlyphItem& glyph, bool copies);
+  // Its loops are gone after the call, unless they have an owner.
+  void glyph(Kept& draw, const GlyphItem& glyph, const std::shared_ptr<const GlyphShape::Loops>& loops = {});
   // Paints what `area` has of a piece; `reach` is what the corners reach of it.
   void piece(Kept& draw, std::span<const PieceCorner> corners, const ClipRect& reach, const ClipRect& area);
   // A whole strip of a wide line; false when it is long, so that single pieces are less work.

@@ -131,13 +131,14 @@ struct DrawnItems {
   size_t withOwnMasks = 0;  // of late items, the first ones: see LateDraws::keepMasks
   std::vector<Draw> draws;
   Store store;
+  std::vector<std::shared_ptr<const GlyphShape::Loops>> loops;  // of characters, which may lose their fonts
   float work = 0;
   uint64_t serial = 0;  // of the draws: others, another number
 
   explicit DrawnItems(size_t itemSize) : size(itemSize) { draws.reserve(mostDraws), reset(); }
   void reset() {
     items.useMemory(memory.get(), size, mostItems);
-    draws.clear(), store.reset(), forgetDraws();
+    draws.clear(), store.reset(), loops.clear(), forgetDraws();
     extrasUsed = withOwnMasks = 0, work = 0;
   }
   // The number of a draw like this, when it is one of the last ones: elements of a few kinds follow each other.
@@ -146,6 +147,11 @@ struct DrawnItems {
     for (size_t i = draws.size(); i-- > 0 && i + recent >= draws.size();)
       if (draws[i] == draw) return uint16_t(i);
     return {};
+  }
+  void keep(const std::shared_ptr<const GlyphShape::Loops>& outline) {
+    constexpr size_t recent = 64;  // most letters come again soon
+    if (std::find(loops.end() - ptrdiff_t(std::min(loops.size(), recent)), loops.end(), outline) == loops.end())
+      loops.push_back(outline);
   }
   // What they point to has other contents now.
   void forgetDraws() { serial = ++lastSerial; }

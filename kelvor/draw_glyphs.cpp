@@ -27,10 +27,10 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     if (!waits) prepareMasks();
     glyphs_.forEach(
         equalDepthPass_, [&](std::span<const kelvor::Mask> masks) { bands_.masks(glyphDraw_, masks); },
-        [&](kelvor::GlyphItem item, bool isGone) {
+        [&](kelvor::GlyphItem item, const auto& loops) {
           if (waits) return keepStroke(item);
           if (item.middle.isEven) item.middle = {};
-          bands_.glyph(glyphDraw_, item, isGone);
+          bands_.glyph(glyphDraw_, item, loops);
         });
   });
   vertices_.load({});

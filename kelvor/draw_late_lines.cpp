@@ -89,7 +89,7 @@ void RDKelvor::keepText() {
   texts.begin(waiting_.lines.lines.size(), glyphDraw_, areas_.now());
   glyphs_.forEach(
       false, [&](std::span<const kelvor::Mask> masks) { texts.add(masks); },
-      [&](const kelvor::GlyphItem& item, bool) { texts.add(item); });
+      [&](const kelvor::GlyphItem& item, const auto&) { texts.add(item); });
 }
 
 void RDKelvor::paintLateLines() {
@@ -216,7 +216,7 @@ void RDKelvor::use(const kelvor::LineLook& look, bool coloured) {
 void RDKelvor::paint(const kelvor::LineLook& look, const kelvor::GlyphItem& stroke) {
   useState(look);
   prepareMasks();
-  bands_.glyph(glyphDraw_, stroke, true);
+  bands_.glyph(glyphDraw_, stroke);
 }
 
 kelvor::Bands::Kept& RDKelvor::use(kelvor::LateTexts::Look& look) {
@@ -226,7 +226,7 @@ kelvor::Bands::Kept& RDKelvor::use(kelvor::LateTexts::Look& look) {
 }
 
 void RDKelvor::paint(kelvor::LateTexts::Look& look, const kelvor::GlyphItem& character) {
-  bands_.glyph(use(look), character, true);
+  bands_.glyph(use(look), character);
 }
 
 void RDKelvor::paint(kelvor::LateTexts::Look& look, std::span<const kelvor::Mask> characters) {

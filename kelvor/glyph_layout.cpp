@@ -39,14 +39,12 @@ bool GlyphLayout::place(const GlyphRun& run, const Projection& projection, const
   return !masks_.empty() || !bare_.empty();
 }
 
-GlyphItem GlyphLayout::item(const Bare& bare, bool hasDepths) {
-  const PlacedGlyph& g = glyphs_[bare.glyph];
-  const ClipRect& box = bare.box;
+GlyphItem GlyphLayout::item(const PlacedGlyph& g, const ClipRect& box, const GlyphShape::Loops& loops, bool hasDepths) {
   const bool small = std::max(box.right - box.left, box.bottom - box.top) <= GlyphMasks::largest;
   const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
   LineMiddle middle = g.shape->middle;
   if (!middle.ends.empty()) middle = places_.onRaster(middle, hasDepths ? &g : nullptr);
-  return {{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
+  return {{*g.shape, loops}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
 }
 
 }  // namespace kelvor

@@ -16,8 +16,8 @@ class GlyphLayout {
   // next call.
   bool place(const GlyphRun& run, const Projection& projection, const ClipRect& clip, bool withMasks);
   const ClipRect& area() const { return area_; }
-  // Calls masks(some that follow each other) and glyph(GlyphItem, whether its loops are gone after the draw) in their
-  // order. `hasDepths`: a line has left its own.
+  // Calls masks(some that follow each other) and glyph(GlyphItem, its loops as the shape gives them) in their order.
+  // `hasDepths`: a line has left its own.
   template <class Masks, class Glyph>
   void forEach(bool hasDepths, Masks masks, Glyph glyph) {
     size_t given = 0;
@@ -27,7 +27,9 @@ class GlyphLayout {
     };
     for (const Bare& bare : bare_) {
       give(bare.before);
-      glyph(item(bare, hasDepths), !glyphs_[bare.glyph].shape->id);
+      const PlacedGlyph& g = glyphs_[bare.glyph];
+      const auto& loops = g.shape->loops(g.pixels);
+      glyph(item(g, bare.box, *loops, hasDepths), loops);
     }
     give(masks_.size());
   }
@@ -37,7 +39,7 @@ class GlyphLayout {
     size_t glyph, before;  // without a mask: comes after so many of them
     ClipRect box;
   };
-  GlyphItem item(const Bare& bare, bool hasDepths);
+  GlyphItem item(const PlacedGlyph& g, const ClipRect& box, const GlyphShape::Loops& loops, bool hasDepths);
 
   GlyphPlaces places_;
   std::vector<PlacedGlyph> glyphs_;

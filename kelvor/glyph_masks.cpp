@@ -32,11 +32,6 @@ void forEachSide(const GlyphLoops& loops, const GlyphPlace& place, Vec2f corner,
 
 }  // namespace
 
-GlyphLoops::GlyphLoops(const GlyphShape& shape, float pixels) : outline(shape.outline) {
-  const GlyphShape::Loops& loops = shape.loops(pixels);
-  points = loops.points, ends = loops.ends;
-}
-
 void GlyphLoops::addTo(GlyphArea& area, const GlyphPlace& place, int left, int top, bool inside) const {
   const Vec2f corner{float(left), float(top)};
   if (inside)
@@ -101,7 +96,7 @@ const GlyphMasks::Entry* GlyphMasks::make(const PlacedGlyph& g, const ClipRect& 
   if (!rows_) rows_ = makeZeroedArray<uint8_t>(room);
   if (!rows_ || taken_ + size + Mask::beside > room) return full_ = true, nullptr;
   if (4 * count_ >= 3 * entries_.size()) grow();
-  const GlyphLoops loops(*g.shape, g.pixels);
+  const GlyphLoops loops(*g.shape, *g.shape->loops(g.pixels));
   area_.begin(width, 0, height);
   loops.addTo(area_, g.place(), box.left, box.top, true);
   area_.write(rows_.get() + taken_, pitch);

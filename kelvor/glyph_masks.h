@@ -21,7 +21,8 @@ struct GlyphLoops {
   bool outline = false;
 
   GlyphLoops() = default;
-  GlyphLoops(const GlyphShape& shape, float pixels);
+  GlyphLoops(const GlyphShape& shape, const GlyphShape::Loops& loops)
+      : points(loops.points), ends(loops.ends), outline(shape.outline) {}
   // Adds what they enclose, counted from a pixel on; `inside`: all of it lies in the area.
   void addTo(GlyphArea& area, const GlyphPlace& place, int left, int top, bool inside) const;
 };

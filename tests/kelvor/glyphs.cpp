@@ -100,6 +100,25 @@ TEST(Glyphs, WildOnesAreHarmless) {
   for (const Painter* p : {&flat, &deep}) EXPECT_GT(p->painted(), 100u) << "some are not wild";
 }
 
+// The host may delete the font while characters wait: for other draws, or for what lies behind them.
+TEST(Glyphs, OutliveTheirFont) {
+  const std::pmr::vector<Vec2f> triangle{{0, 0}, {1, 0}, {0.5f, 1}}, other{{0.4f, 0.4f}, {0.5f, 0.4f}, {0.5f, 0.5f}};
+  const Vec3f at{5, 45, -0.5f}, x{50, 0, 0}, y{0, -40, 0};
+  for (const bool waitsForOthers : {false, true}) {
+    Painter p;
+    p.context.linesMayWait = waitsForOthers;
+    auto font = std::make_unique<Loop>(triangle);
+    const GlyphShape* const shape = font.get();
+    (*p.kelvor).drawGlyphs({{&shape, 1}, {&at, 1}, {&x, 1}, {&y, 1}});
+    EXPECT_EQ(p.painted(), 0u) << "it waits";
+    font.reset();
+    const Loop next(other);  // takes its memory
+    next.loops(50);
+    (*p.kelvor).settle();
+    EXPECT_NEAR(double(p.painted()), 1000, 60) << waitsForOthers;
+  }
+}
+
 // The middle of the ink.
 Vec2f middle(const Painter& p) {
   double ink = 0, x = 0, y = 0;

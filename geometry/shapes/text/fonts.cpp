@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/settle.h"
 #include "displaylist/cache.h"
 #include "geometry/shapes/pack_groups.h"
 #include "geometry/shapes/text/glyph_input.h"
@@ -62,9 +61,6 @@ void Glyph::makeLoops(float pixels, Loops& out) const {
   constexpr float tolerance = 0.05f;  // pixels
   addLoops(region, tolerance / pixels, out);
 }
-
-// Draws that wait need its glyphs.
-GlyphStore::~GlyphStore() { settle(); }
 
 const Glyph* GlyphStore::find(uint32_t font, uint16_t code) const {
   const auto found = glyphs_.find(keyOf(font, code));

@@ -33,8 +33,6 @@ struct Glyph final : GlyphShape {
 
 class GlyphStore {
  public:
-  GlyphStore() = default;
-  ~GlyphStore();
   // Null when the font has no such glyph.
   const Glyph* find(uint32_t font, uint16_t code) const;
   // An empty set of contours for the outline of a new glyph.

@@ -98,7 +98,7 @@ void CutGlyph::addPart(std::span<const GlyphSide> sides) {
 
 void CutGlyph::makeLoops(float pixels, Loops& out) const {
   for (const std::vector<GlyphSide>& sides : parts_) {
-    Loops part = whole_.loops(pixels);
+    Loops part = *whole_.loops(pixels);
     for (const GlyphSide& side : sides) cut(part, side);
     const auto first = uint32_t(out.points.size());
     out.points.insert(out.points.end(), part.points.begin(), part.points.end());
