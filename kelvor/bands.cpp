@@ -402,7 +402,9 @@ struct Bands::ToPixels {
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
   if (othersWait() && faces.count <= fewFaces && current_->items.count < fewItems) waits_ = canWait();
-  if (waits_ && !isLate_ && faces.count >= worthPreparing && addPrepared(kept, given, load, faces)) return;
+  if (waits_ && !isLate_ && several_) {
+    if (faces.count >= worthPreparing ? addPrepared(kept, given, load, faces) : addSmall(kept, given, faces)) return;
+  }
   FaceSource source = given;
   source.lit = &lit_;
   if (source.lighting) lit_.begin(source.count);
@@ -424,6 +426,19 @@ bool Bands::leave(Kept& kept, FaceWork& work, FaceSource seen) {
   b.work += float(work.mostFaces()) * preparedWork;
   wait();
   return true;
+}
+
+// Leaves a few lit faces to other threads, unless to copy their vertices is as much work. False without memory for it.
+bool Bands::addSmall(Kept& kept, FaceSource source, const FaceList& faces) {
+  if (!source.lighting || source.count > faces.count * size_t(faces.corners)) return false;
+  FaceWork work;
+  work.faces = faces;
+  const auto take = [](auto& to, auto& from) { to = std::exchange(from, {}); };
+  take(work.count, source.count), take(work.positions, source.positions), take(work.normals, source.normals);
+  take(work.normal, source.constantNormal), take(work.projected, source.projected);
+  take(work.clipCodes, source.clipCodes), take(work.colours, source.colours), take(work.texCoords, source.texCoords);
+  take(work.projectiveTexCoords, source.projectiveTexCoords);
+  return leave(kept, work, source);
 }
 
 // Copies what the draw needs, so that any thread can make its faces. False without memory for it.

@@ -135,6 +135,7 @@ class Bands final : public Waiting {
   void addLines(Kept& draw, ItemKind kind, std::span<const Vec3f> places, std::span<const LineJoint> start);
   std::byte* add(Kept& draw, ItemKind kind, int count, size_t size, int top, int end, float work);
   bool addPrepared(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
+  bool addSmall(Kept& draw, FaceSource source, const FaceList& faces);
 
   RasterTarget target_;
   bool several_ = false;  // cores, as the target was set

@@ -53,7 +53,7 @@ const Lighting* Batch::keep(const Lighting& lighting) {
 }
 
 // A lit face on the screen, of up to four corners.
-static const size_t faceBytes = sizeof(Item) + sizeOf(ShapeItem{0, 3, false, false, true}, 4);
+static size_t faceBytes(bool textured) { return sizeof(Item) + sizeOf(ShapeItem{0, 3, false, textured, true}, 4); }
 
 void Batch::add(FaceWork& w, const FaceSource& seen) {
   if (const size_t vertices = w.mostVertices(), faces = w.mostFaces(); !places[0].faces.hasRoom(vertices, faces)) {
@@ -64,6 +64,11 @@ void Batch::add(FaceWork& w, const FaceSource& seen) {
   if (!w.areStored) {
     copy(w.positions, w.count), copy(w.normals, w.count);
     copy(w.faces.narrow, w.faces.count * size_t(w.faces.corners));
+  }
+  if (w.projected) {
+    copy(w.projected, w.count), copy(w.clipCodes, w.count), copy(w.colours, w.count);
+    copy(w.texCoords, w.count), copy(w.projectiveTexCoords, w.count);
+    copy(w.faces.wide, w.faces.count * size_t(w.faces.corners));
   }
   if (w.cone) {
     ConeSet cone = *w.cone;
@@ -92,16 +97,16 @@ void Batch::add(FaceWork& w, const FaceSource& seen) {
   works.push_back(w);
   takeToWrite(works.data() + works.size() + 4, sizeof w);  // as for items
   Prepared& p = prepared.back();
-  ++p.works, p.mostFaces += w.mostFaces();
-  promised += w.mostFaces() * faceBytes;
+  const size_t bytes = w.mostFaces() * faceBytes(seen.textured);
+  ++p.works, p.mostFaces += w.mostFaces(), p.mostBytes += bytes;
+  promised += bytes;
 }
 
 void Batch::makeRoom() {
   for (Prepared& p : prepared) {
-    const size_t bytes = p.mostFaces * faceBytes;
-    if (!bytes) continue;
-    if (std::byte* const room = store.take(ItemList::sizeFor(bytes, p.mostFaces)))
-      p.out.useMemory(room, bytes, p.mostFaces);
+    if (!p.mostBytes) continue;
+    if (std::byte* const room = store.take(ItemList::sizeFor(p.mostBytes, p.mostFaces)))
+      p.out.useMemory(room, p.mostBytes, p.mostFaces);
     else
       p.works = 0;  // they are not painted
   }
@@ -113,7 +118,8 @@ void Batch::prepareSmall(Prepared& p) {
     const Draw& draw = draws[w.draw];
     places[Crew::thread()].faces.make(
         w, draw.state,
-        ItemWriter<ToList>{{p.out, *rows, w.draw}, draw.state, draw.little, false, false, w.seen->vertexColours});
+        ItemWriter<ToList>{
+            {p.out, *rows, w.draw}, draw.state, draw.little, false, w.seen->textured, w.seen->vertexColours});
   }
 }
 

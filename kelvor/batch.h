@@ -181,7 +181,7 @@ struct Batch final : DrawnItems, Crew::Job {
     FaceList faces;
     uint16_t draw;
     ItemList out;
-    size_t firstWork = 0, works = 0, mostFaces = 0;  // of small ones
+    size_t firstWork = 0, works = 0, mostFaces = 0, mostBytes = 0;  // of small ones
   };
   // Items that follow each other: of a prepared draw, or so many of the list or of a guest's.
   struct Run {

@@ -1,5 +1,5 @@
-// Lit faces that wait as they were drawn, in element coordinates or as the rings of a solid. Any thread can place their
-// vertices, light them and cut them.
+// Lit faces that wait as they were drawn: in element coordinates, as the rings of a solid, or with vertices that are
+// placed. Any thread can do the rest: place them, light them and cut them.
 #pragma once
 
 #include <algorithm>
@@ -18,17 +18,20 @@
 namespace kelvor {
 
 struct FaceWork {
-  // One of these: a mesh, the side of a cone or one through many rings.
+  // One of these: faces of vertices, the side of a cone or one through many rings.
   FaceList faces;
   const ConeSet* cone = nullptr;
   const RingStack* rings = nullptr;
 
-  // Of the mesh, in element coordinates.
+  // The vertices, in element coordinates unless they are `projected`.
   size_t count = 0;
   const Vec3f *positions = nullptr, *normals = nullptr;
   bool areStored = false;  // these arrays and the indices: they need no copy
   Vec3f normal;            // in view coordinates, where those are missing
-  Vec3d origin;            // how it is placed
+  const Vec3f *projected = nullptr, *colours = nullptr, *projectiveTexCoords = nullptr;
+  const Vec2f* texCoords = nullptr;
+  const uint8_t* clipCodes = nullptr;
+  Vec3d origin;  // how others are placed
   Mat3f rotation, normalMatrix;
 
   float tolerance2 = 0;  // of the solids
@@ -43,8 +46,9 @@ struct FaceWork {
            : rings ? 2 * kelvor::mostFaces(*rings)
                    : faces.count * size_t(faces.corners - 2);
   }
+  // How many vertices the thread has to keep for it.
   size_t mostVertices() const {
-    return cone ? kelvor::mostVertices(*cone) : rings ? kelvor::mostVertices(*rings) : count;
+    return cone ? kelvor::mostVertices(*cone) : rings ? kelvor::mostVertices(*rings) : projected ? 0 : count;
   }
 };
 
@@ -71,6 +75,15 @@ class FaceMaker {
     const auto take = [&](const SolidFaces::Part& part) { paint(work, part, state, out); };
     if (work.cone) return solids_.make(*work.cone, work.tolerance2, take);
     if (work.rings) return solids_.make(*work.rings, work.tolerance2, take);
+    if (work.projected) {
+      FaceSource source = *work.seen;
+      source.lighting = work.lighting;
+      source.count = work.count, source.positions = work.positions, source.normals = work.normals;
+      source.constantNormal = work.normal, source.colours = work.colours, source.texCoords = work.texCoords;
+      source.projectiveTexCoords = work.projectiveTexCoords;
+      source.projected = work.projected, source.clipCodes = work.clipCodes;
+      return make(source, work.faces, state, out);
+    }
     positions_.resize(work.count), normals_.resize(work.normals ? work.count : 0);
     const PackedPlacement toView(work.rotation, work.origin);
     for (size_t i = 0; i < work.count; ++i) store(positions_[i], toView(work.positions[i]));
