@@ -75,6 +75,11 @@ void Bands::paintAtOnce() {
   waits_ = false;
 }
 
+// Whether late draws go on in items that this batch paints.
+bool Bands::sharesLate() const {
+  return anyLate() && !current_->guests.empty() && current_->guests.back().get() == &late_.taking();
+}
+
 // The other threads begin with what waits, and the caller with the next batch.
 void Bands::handOver() {
   Crew& crew = Crew::ofProcess();
@@ -84,14 +89,20 @@ void Bands::handOver() {
     return reset(*current_);
   }
   // Late draws do not go on where the others read.
-  const bool sharesItems = anyLate() && !current_->guests.empty() && current_->guests.back().get() == &late_.taking();
-  if (sharesItems && !late_.goOn(newItems())) endLate();
+  if (sharesLate() && !late_.goOn(newItems())) endLate();
   crew.finish();
   reset(*other_);
   current_->close(*rows_);
   crew.start(*current_);
   std::swap(current_, other_);
   inFlight_ = true;
+}
+
+// While the caller goes on they would have nothing to do until the batch is full.
+void Bands::keepOthersBusy() {
+  constexpr float often = 20;  // more work than at the end, when the caller has nothing else to do
+  if (current_->work <= often * worthSharing || sharesLate() || !ending_.empty()) return;
+  if (Crew::ofProcess().isFree()) handOver();
 }
 
 void Bands::settle() {

@@ -60,7 +60,10 @@ class Bands final : public Waiting {
     if (target_.flat) target_.flat->writeAll(target_.depth);
   }
   // Begins a draw: it waits, unless there is only one core or no memory.
-  void begin() { isLate_ = false, waits_ = several_ && canWait(); }
+  void begin() {
+    isLate_ = false, waits_ = several_ && canWait();
+    if (waits_) keepOthersBusy();
+  }
   // This draw waits on one core as well.
   void letWait() { waits_ = canWait(); }
   // This draw is late: others come before it until endLate(), but for those that lie in its plane.
@@ -121,9 +124,11 @@ class Bands final : public Waiting {
     return !waits_;
   }
   bool othersWait() const;
+  bool sharesLate() const;
   void paintOthers();
   bool hasMemory();
   void handOver();
+  void keepOthersBusy();
   void reset(Batch& batch);
   // Where the items of this draw go.
   DrawnItems& taking();

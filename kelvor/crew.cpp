@@ -76,6 +76,8 @@ void Crew::start(Job& job) {
   wakeAll(t.round);
 }
 
+bool Crew::isFree() const { return !job_ || (threads_->next >= job_->count && threads_->inside == 0); }
+
 void Crew::finish() {
   if (!std::exchange(job_, nullptr)) return;
   Threads& t = *threads_;

@@ -28,6 +28,8 @@ class Crew {
   bool present();
   // The others, who are present, begin; a job before it is finished first. The job stays until `finish`.
   void start(Job& job);
+  // Whether the others wait for a job: they have done the last one, or there was none.
+  bool isFree() const;
   // Helps with what is left and returns when all is done.
   void finish();
 
