@@ -219,6 +219,7 @@ TEST_F(SystemWindow, LayeredOnesHaveTheAlphaOfThePicture) {
   GetWindowRect(layered.window, &place);
   EXPECT_EQ(place.right - place.left, 200);
   EXPECT_EQ(place.bottom - place.top, 150);
+  EXPECT_EQ(GetPixel(GetDC(nullptr), place.left + 100, place.top + 60), 0xFFC080u);  // red is its lowest byte
 }
 
 }  // namespace
