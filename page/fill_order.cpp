@@ -427,8 +427,8 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
           cover(tile, cells, x, y);
         }
       }
-    addFills(tile, cells);
     page_.dropHidden(tile, fills_, cells);
+    addFills(tile, cells);
   }
   std::ranges::sort(covered, {}, &Covered::fill);
   pictures.clear();
