@@ -131,7 +131,7 @@ void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   const Piece piece = pieceOf(*context_);
   const bool isGlass = isKeptGlass();
   if (!keepsFills() || (piece == Piece::Glass && !isGlass)) return;
-  fills_.enterLayer(context_->depthOffset);
+  fills_.enter(context_->depthOffset, turn);
   batch.order = &fills_;
   const bool isArea = piece == Piece::Line && !context_->renderState->linesWait();
   batch.source = {looks,   int32_t(context_->entryGroup), nullptr,

@@ -25,6 +25,8 @@ class VectorSink : public Sink {
   std::vector<CoveredPicture> sendCoveredFills();
   void releaseMemory() { hidden_ = {}, fills_ = {}; }
 
+  uint32_t turn = 0;  // in the list, of the element that is sent
+
  private:
   // Steps "m" (move), "l" (line) and "h" (close, without a point) with their points.
   class Batch {

@@ -79,7 +79,7 @@ void FillOrder::add(const Source& source, std::span<const Vec3f> corners) {
   if (sources_.empty() || sources_.back() != source) sources_.push_back(source);
   inOrder_ = false;
   for (size_t i = 2; i < corners.size(); ++i)
-    fills_.push_back({{{corners[0], corners[i - 1], corners[i]}}, uint32_t(sources_.size()) - 1, source.piece});
+    fills_.push_back({{{corners[0], corners[i - 1], corners[i]}}, uint32_t(sources_.size()) - 1, source.piece, turn_});
 }
 
 bool FillOrder::looksLike(uint32_t source, uint32_t other) const {
@@ -215,10 +215,10 @@ void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
   forSources(both, [&](uint32_t, std::span<const Covered> ofSource) { sendOutline(ofSource, outline, host); });
 }
 
-void FillOrder::enterLayer(int32_t layer) {
+void FillOrder::enter(int32_t layer, uint32_t turn) {
   constexpr size_t most = size_t(1) << 22;  // beyond that only what comes later is kept in order
   if (layer != layer_ || (size() == 0 && settled_ > most && !hasGlass())) *this = {};
-  layer_ = layer;
+  layer_ = layer, turn_ = turn;
 }
 
 std::vector<CoveredPicture> FillOrder::seenPicture() {
@@ -528,8 +528,7 @@ void FillOrder::addSeen(const Covered& covered, SeenOutline& outline) const {
     const Fill& other = fills_[i];
     // Glass tints what is solid in its plane, whichever came first.
     const bool isTinted = own.isGlass() && !other.isGlass() && other.piece != Piece::ClearPicture;
-    const bool isOver = own.isLine() != other.isLine() ? other.isLine() : i > covered.fill;
-    others.push_back({other.face, isOver && !isTinted});
+    others.push_back({other.face, PageCells::liesOver(fills_, i, covered.fill) && !isTinted});
   }
   outline.add(fills_[covered.fill].face, covered.box, others);
 }

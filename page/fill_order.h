@@ -41,7 +41,8 @@ class FillOrder {
   size_t size() const { return fills_.size() - settled_; }
   // Forgets fills that the page neither shows nor should.
   void dropUnseen();
-  void enterLayer(int32_t layer);
+  // What comes now belongs to this layer, and has this turn in the list: in a plane the last one lies on top.
+  void enter(int32_t layer, uint32_t turn);
 
  private:
   // A fill that is to be sent in this box.
@@ -91,6 +92,7 @@ class FillOrder {
   std::vector<Covered> again_;          // after the pictures that were returned
   PageCells page_;
   int32_t layer_ = 0;
+  uint32_t turn_ = 0;
   bool hasGaps_ = false;  // between the cells, where fills were dropped
   bool inOrder_ = false;  // what was covered too early has been sent
 };

@@ -23,6 +23,7 @@ bool reaches(const PageFace& face, Vec2f place, float way) {
 // By how much a fill lies before all of a tile, and how steeply.
 struct Sheet {
   float farthest = -PageBox::endless, slope = 0;
+  uint32_t turn = 0;
 };
 
 // Its depths at the corners of a tile.
@@ -122,9 +123,10 @@ std::span<const uint32_t> PageCells::newFills(const Tile& tile, std::span<const 
       const PixelFace pixels(face);
       const auto [farthest, nearest] = depthsOver(pixels);
       const float slope = pixels.slope(), top = std::min(nearest, depthsOf(face).nearest);
-      const float before = fills[i].isLine() ? top + pixels.rounding(top) : top;
+      const bool mayLieOver = fills[i].isLine() || fills[i].turn > cover.turn;
+      const float before = mayLieOver ? top + pixels.rounding(top) : top;
       if (before + std::max(slope - cover.slope, 0.0f) / 64 <= cover.farthest) continue;
-      if (covers && farthest > cover.farthest) cover = {farthest, slope};
+      if (covers && farthest > cover.farthest) cover = {farthest, slope, fills[i].turn};
     }
     new_.push_back(i);
   }
@@ -197,7 +199,6 @@ void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t wh
   const PageFace face = inCells(tile, fills[which].face);
   const PixelFace pixels(face);
   if (!pixels.hasArea()) return;
-  const bool isLine = fills[which].isLine();
   pixels.forRows(0, pitch, pitch, [&](int y, int from, int to) {
     Cell* const row = &cells[size_t(y) * pitch];
     const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
@@ -206,9 +207,8 @@ void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t wh
       Cell& cell = row[x];
       const float depth = start + float(x - from) * change;
       bool isNearest = depth + same >= cell.depth;
-      if (isNearest && !isLine && depth - same <= cell.depth && cell.nearest != none) {
-        isNearest = !fills[cell.nearest].isLine();  // which lies on what is in its plane
-      }
+      if (isNearest && depth - same <= cell.depth && cell.nearest != none)
+        isNearest = liesOver(fills, which, cell.nearest);
       cell.last = which;
       cell.nearest = isNearest ? which : cell.nearest;
       cell.depth = std::max(cell.depth, depth);

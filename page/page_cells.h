@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <tuple>
 #include <vector>
 
 #include "base/vec.h"
@@ -22,6 +23,7 @@ class PageCells {
     PageFace face;
     uint32_t source;
     Piece piece = Piece::Solid;
+    uint32_t turn = 0;  // of its element in the list
     bool isGlass() const { return piece == Piece::Glass; }
     bool isLine() const { return piece == Piece::Line; }
   };
@@ -41,6 +43,11 @@ class PageCells {
     size_t paintedThin = 0;       // of the thin ones
     size_t crowd = 128;           // so many fills are worth a search for hidden ones
   };
+  // Whether one lies on top of another in its plane, whichever the page got first.
+  static bool liesOver(std::span<const Fill> fills, uint32_t i, uint32_t other) {
+    const Fill &a = fills[i], &b = fills[other];
+    return std::tuple(a.isLine(), a.turn, i) > std::tuple(b.isLine(), b.turn, other);
+  }
   static size_t cellAt(int32_t column, int32_t row) { return size_t((row + rim) * pitch + column + rim); }
 
   // Of these the page gets what it has not got yet.

@@ -244,6 +244,7 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
   });
   places.insert(places.end(), later.begin(), later.end());
   std::ranges::stable_sort(places, {}, &Place::layer);
+  for (uint32_t number = 0; Place& place : places) place.inList = number++;
   const Occlusion occlusion(state);
   for (auto first = places.begin(); !state.view2d && first != places.end();) {
     const auto end = std::find_if(first, places.end(), [&](const Place& p) { return p.layer != first->layer; });
@@ -321,6 +322,7 @@ void PageOrder::show(const PageTurn& turn) {
 void PageOrder::deliver(const PageTurn& turn) {
   DisplayEntry own = *turn.entry;
   const Restore now(turn_, &turn);
+  view_.drawContext.fx->setTurn(turn.inList);
   draw_(own, turn.part);
 }
 

@@ -53,6 +53,16 @@ TEST(FillOrder, SendsWhatAGratingLeavesOfAPlate) {
   EXPECT_NEAR(areaSentAgain(fills, 1), size * size / 4, size * size / 40);
 }
 
+// The page got it first, for the rest of its solid lies behind.
+TEST(FillOrder, ShowsTheLastOfTheListInAPlane) {
+  for (const float size : {30.0f, 300.0f}) {
+    FillOrder fills;
+    fills.enter(0, 1), addArea(fills, 1, {0, 0}, {size, size}, 1);
+    fills.enter(0, 0), addArea(fills, 2, {0, 0}, {size / 2, size}, 1);
+    EXPECT_NEAR(areaSentAgain(fills, 1), size * size / 2, 4 * size);
+  }
+}
+
 // They reach the middle of no pixel, and yet show where they were sent after what hides them.
 TEST(FillOrder, CoversNarrowStripsBehindAHill) {
   struct Strip {
