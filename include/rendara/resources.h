@@ -227,8 +227,8 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
    give to grey things all over the view, without shadows. So lamps in other rooms darken the picture, and the same face
    is lighter in one view than in another. To hold the exposure while the view moves or lamps are switched, pass what
    rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one.
-   Where white shall look white, and shadows not black, begin with this, and with materials of 0.8 diffuse and 0.2
-   ambient light, as things without materials have them:
+   Where white shall look white, and shadows not black, begin with this, and with materials like the first line's:
+     rd_defineRenderDefaults(0, 0, 0.8, 0.2, 10, 0, 0, 0, 0);     diffuse and ambient light, no highlights
      const float sun[] = {1, 1, 1}, sky[] = {0.8f, 0.8f, 0.8f};
      const double way[] = {0.5, 0.6, -1};     down, and away from the eye
      rd_viewPhong(view, 0, 0);

@@ -141,7 +141,7 @@ RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
    textures and materials, 0x8000001C hatches. */
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The edges that are seen, on faces in the colour of the paper. Flag 1: faces in their colours, edges in the grey that
-   shows best on them. */
+   shows best on them, which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. */
 RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The attributes that rd_setViewAttributes explains. */
 RD_API uint32_t rd_getViewAttributes(RDView* view);
@@ -286,8 +286,8 @@ typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n,
 /* Never called. */
 typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t id);
 /* A picture: images, icons, fills under a texture, and lines under one with a width in units. It comes in pieces, each
-   from its top left corner on the page to its bottom right one. The piece lies at (x, y) in `rows` of 32-bit pixels, as
-   many as the device is wide; their alpha is 0 where nothing was drawn. rd_copyImage32ToBands reads it as well. Unlike
+   from its top left corner on the page to its bottom right one. The piece lies at (x, y) in `rows` of pixels
+   0xAARRGGBB, as many as the device is wide; alpha is 0 where nothing was drawn, and no part of the colours. Unlike
    paths the corners need no move by half a pixel. The transparency, from 0 to 1, is that of the whole. `format` is how
    many colours its texels can have, which rd_copyImageColorTable gives, or 0. Light falls on textured fills, with the
    exposure of this view: one that rd_cloneView has made wants rd_setLuminanceExposure as its source. */
@@ -404,7 +404,7 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 1, &clip, 0)); rd_popTransClip(view)) {
        rd_pushTransClip(view, clip);            of several clips all, the outermost first
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
-           (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
+           (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] <= 0))
          front = e, memcpy(q, p, sizeof q);
      }
      rd_bookmark(view, 0, 1);
