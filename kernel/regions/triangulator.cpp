@@ -39,7 +39,7 @@ void Triangulator::placePoints() {
   std::vector<std::pair<GridPoint, uint32_t>> sorted(vertices_.size());
   for (uint32_t i = 0; i < vertices_.size(); ++i) {
     const Vec2d at = (vertices_[i].at - low) * scale;
-    sorted[i] = {{int32_t(std::lround(at.x)), int32_t(std::lround(at.y))}, i};
+    sorted[i] = {{int32_t(std::llround(at.x)), int32_t(std::llround(at.y))}, i};
   }
   std::ranges::sort(sorted);
   std::vector<uint32_t> places(vertices_.size());
