@@ -229,12 +229,12 @@ void LinePlanner::wide(const kelvor::WideSegment& s) {
   }
 }
 
-void LinePlanner::add(const Piece& piece) {
-  const bool smooth = state_.smoothed && !piece.isLevel;
+void LinePlanner::add(const Quad& quad) {
+  const bool smooth = state_.smoothed && !quad.isLevel;
   Strokes::Piece p;
-  p.flags = ramp_ | (smooth ? uint32_t(Strokes::Smooth) : 0) | (piece.isJoint ? uint32_t(Strokes::Joint) : 0);
+  p.flags = ramp_ | (smooth ? uint32_t(Strokes::Smooth) : 0) | (quad.isJoint ? uint32_t(Strokes::Joint) : 0);
   for (size_t i = 0; i < 4; ++i) {
-    const kelvor::PieceCorner& c = piece.corners[i];
+    const kelvor::PieceCorner& c = quad.corners[i];
     p.x[i] = c.place.x, p.y[i] = c.place.y, p.z[i] = depth_(c.place.z), p.u[i] = c.u;
     p.flags |= uint32_t(c.v > 0.5f) << (8 + i);
   }
@@ -251,15 +251,14 @@ void LinePlanner::add(const Piece& piece) {
   if (!isInside || !isWanted({left, top}, {right, bottom}) || !hasMiddle(left, right) || !hasMiddle(top, bottom))
     return;
   for (size_t i = 0; i < 4; ++i) p.x[i] += shift_.x, p.y[i] += shift_.y;
-  const Vec3f middle[] = {piece.middle[0], piece.middle[1], piece.before};
+  const Vec3f middle[] = {quad.middle[0], quad.middle[1], quad.before};
   for (size_t i = 0; i < 3; ++i) {
     const Vec3f& m = middle[i];
     p.middle[3 * i] = m.x + shift_.x, p.middle[3 * i + 1] = m.y + shift_.y, p.middle[3 * i + 2] = depth_(m.z);
   }
   p.width = float(layout_.style().width) + float(smooth);  // half of each fading side lies beside the line
   p.pattern = layout_.style().pattern ? kelvor::substituteVariant(layout_.style().pattern) : 0;
-  p.from = piecesAreColoured_ ? colourOf(piece.from) : colour_,
-  p.to = piecesAreColoured_ ? colourOf(piece.to) : colour_;
+  p.from = piecesAreColoured_ ? colourOf(quad.from) : colour_, p.to = piecesAreColoured_ ? colourOf(quad.to) : colour_;
   out_->add(p, size_);
 }
 

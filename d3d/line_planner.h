@@ -60,13 +60,13 @@ class LinePlanner final : kelvor::LineReceiver {
   // Four corners of a wide line. `middle` is the part of the line's middle that it belongs to. That of a joint leads
   // from where two segments meet to the far end of that on whose side it lies; `before` is the place a pixel into the
   // other one.
-  struct Piece {
+  struct Quad {
     std::span<const kelvor::PieceCorner, 4> corners;
     Vec3f middle[2], before;
     const kelvor::Corner &from, &to;  // colours
     bool isLevel, isJoint;
   };
-  void add(const Piece& piece);
+  void add(const Quad& quad);
   void add(const kelvor::Mask& mask);
   void addWhole(const kelvor::Mask& mask);
   void addPart(const kelvor::Mask& mask, const kelvor::ClipRect& part);

@@ -132,7 +132,7 @@ void RDDrawContext::use(Role role, TextureRecord* picture) {
   look = lookOf(*this, role, picture);
   if (vectorMode) {
     const ExportCallbacks& host = renderState->exports;
-    const bool isPane = fx && host.polygons && isFace(role) && pieceOf(*this) == Piece::Glass;
+    const bool isPane = fx && host.polygons && isFace(role) && pieceOf(*this) == PagePiece::Glass;
     if (isPane && !fx->keepsFills()) fx->sendLines();  // which show through it
     if (symbology && !exportState) looks = exportLooks(*this), host.send(looks);
     return;

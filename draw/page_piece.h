@@ -6,7 +6,7 @@
 #include "resources/symbology.h"
 #include "resources/texture.h"
 
-enum class Piece : uint8_t {
+enum class PagePiece : uint8_t {
   Solid,         // hides what lies behind it
   Glass,         // shows it, and waits for it
   Line,          // wide ones have an area, too
@@ -28,12 +28,12 @@ inline bool paintsLines(const RDDrawContext& context) {
 }
 
 // With `painted` the host has pictures of what has images and textures.
-inline Piece pieceOf(const RDDrawContext& context, const Look& look, bool painted) {
+inline PagePiece pieceOf(const RDDrawContext& context, const Look& look, bool painted) {
   const bool isImage = look.role >= Role::Mosaic && look.role <= Role::Icon;
-  if (painted && look.role == Role::Stroke && paintsLines(context)) return Piece::ClearPicture;
-  if (!isFace(look.role)) return look.transparent ? Piece::Glass : Piece::Line;
-  if (!painted || !(isImage || context.fillTexture)) return look.transparent ? Piece::Glass : Piece::Solid;
-  return isImage || look.transparent || isClearTexture(context) ? Piece::ClearPicture : Piece::Picture;
+  if (painted && look.role == Role::Stroke && paintsLines(context)) return PagePiece::ClearPicture;
+  if (!isFace(look.role)) return look.transparent ? PagePiece::Glass : PagePiece::Line;
+  if (!painted || !(isImage || context.fillTexture)) return look.transparent ? PagePiece::Glass : PagePiece::Solid;
+  return isImage || look.transparent || isClearTexture(context) ? PagePiece::ClearPicture : PagePiece::Picture;
 }
 // Of what is drawn now.
-inline Piece pieceOf(const RDDrawContext& context) { return pieceOf(context, context.look, context.fillsSent); }
+inline PagePiece pieceOf(const RDDrawContext& context) { return pieceOf(context, context.look, context.fillsSent); }

@@ -206,8 +206,8 @@ class RDFX {
   virtual void sendLines(size_t /*first*/, size_t /*end*/) {}
   // A picture that one sees through follows: its faces come alone, then sendCoveredFills sends the lines behind it.
   virtual void beginPicture() {}
-  // Vector output of views with colours keeps in mind where fills lie, in their depth. Of those in one plane the last in
-  // the list lies on top, whichever is sent first.
+  // Vector output of views with colours keeps in mind where fills lie, in their depth. Of those in one plane the last
+  // in the list lies on top, whichever is sent first.
   virtual bool keepsFills() const { return false; }
   virtual void setTurn(uint32_t /*inList*/) {}
   // Of fills that others have covered, although they are in front, what is seen is sent once more. Pictures are left to

@@ -1,5 +1,5 @@
-/* A viewer: a small plant, and what the mouse does to it. viewer_xlib.c and viewer_windows.c show it in a window of their
-   system. Left button: turn. Right button: move. Wheel: zoom. What lies under the cursor is highlighted. */
+/* A viewer: a small plant, and what the mouse does to it. viewer_xlib.c and viewer_windows.c show it in a window of
+   their system. Left button: turn. Right button: move. Wheel: zoom. What lies under the cursor is highlighted. */
 #include "viewer.h"
 
 #include <math.h>

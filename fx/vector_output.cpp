@@ -36,7 +36,7 @@ static bool isSeenEdgeOn(const RDRenderState& view, std::span<const Vec3f> corne
 
 // Whether the host has these faces already.
 static bool isSent(const RDDrawContext& context) {
-  return context.fillsSent && (isFace(context.look.role) || pieceOf(context) == Piece::ClearPicture);
+  return context.fillsSent && (isFace(context.look.role) || pieceOf(context) == PagePiece::ClearPicture);
 }
 
 // Whether lines wait for the faces, also before an element is entered: edges have no width of their own until then.
@@ -61,12 +61,12 @@ bool VectorSink::coversLines() const {
   if (context_->renderState->view2d && context_->element && context_->element->is2d()) return false;
   const bool covers =
       isFace(context_->look.role) ? context_->renderState->exports.curves && keepsLines() : keepsFills();
-  return covers && pieceOf(*context_) != Piece::Glass;
+  return covers && pieceOf(*context_) != PagePiece::Glass;
 }
 
 FaceCover& VectorSink::coverOfLines() {
   hidden_.enterLayer(context_->depthOffset);
-  if (pieceOf(*context_) != Piece::ClearPicture) return hidden_.faces;
+  if (pieceOf(*context_) != PagePiece::ClearPicture) return hidden_.faces;
   const TextureRecord* const ofLine = isFace(context_->look.role) ? nullptr : context_->lineTexture;
   hidden_.isLeaky = context_->look.transparent || isClearTexture(*context_) || (ofLine && ofLine->alphaMode);
   return hidden_.picture;
@@ -123,21 +123,21 @@ std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
 // paths.
 bool VectorSink::isKeptGlass() const {
   const bool comes = isFace(context_->look.role) || context_->renderState->exports.polygons;
-  return keepsFills() && comes && pieceOf(*context_) == Piece::Glass;
+  return keepsFills() && comes && pieceOf(*context_) == PagePiece::Glass;
 }
 
 void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   const ExportCallbacks& host = context_->renderState->exports;
-  const Piece piece = pieceOf(*context_);
+  const PagePiece piece = pieceOf(*context_);
   const bool isGlass = isKeptGlass();
-  if (!keepsFills() || (piece == Piece::Glass && !isGlass)) return;
+  if (!keepsFills() || (piece == PagePiece::Glass && !isGlass)) return;
   fills_.enter(context_->depthOffset, turn);
   batch.order = &fills_;
-  const bool isArea = piece == Piece::Line && !context_->renderState->linesWait();
-  batch.source = {looks,   int32_t(context_->entryGroup), nullptr,
-                  nullptr, isArea ? Piece::Solid : piece, piece == Piece::Line && !context_->textSent};
+  const bool isArea = piece == PagePiece::Line && !context_->renderState->linesWait();
+  batch.source = {looks,   int32_t(context_->entryGroup),     nullptr,
+                  nullptr, isArea ? PagePiece::Solid : piece, piece == PagePiece::Line && !context_->textSent};
   if (isGlass && host.curves) batch.cover = &hidden_.glass;
-  if ((piece == Piece::Picture || piece == Piece::ClearPicture) && host.raster)
+  if ((piece == PagePiece::Picture || piece == PagePiece::ClearPicture) && host.raster)
     batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry;
 }
 

@@ -105,7 +105,7 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
   if (!again_.empty()) sendAgain(std::exchange(again_, {}), host);
   if (std::exchange(inOrder_, true) || size() == 0) return pictures;
   const uint32_t first = fills_[settled_].source;
-  if (sources_[first].piece == Piece::ClearPicture && first == fills_.back().source) {
+  if (sources_[first].piece == PagePiece::ClearPicture && first == fills_.back().source) {
     sendGlassBehindPicture(host);
     return seenPicture();
   }
@@ -410,7 +410,7 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
             isNoted[at] = true;
             ofPictures[source].push_back({tile.x + column, tile.y + row});
           });
-          if (sources_[source].piece != Piece::Picture) continue;
+          if (sources_[source].piece != PagePiece::Picture) continue;
           // What is in front may fill a part of the pixels at its border, where another colour would show: the picture
           // goes on there, under it.
           forNear(x, y, 1, 0, [&](int32_t column, int32_t row) {
@@ -527,7 +527,7 @@ void FillOrder::addSeen(const Covered& covered, SeenOutline& outline) const {
   for (const uint32_t i : covered.before) {
     const Fill& other = fills_[i];
     // Glass tints what is solid in its plane, whichever came first.
-    const bool isTinted = own.isGlass() && !other.isGlass() && other.piece != Piece::ClearPicture;
+    const bool isTinted = own.isGlass() && !other.isGlass() && other.piece != PagePiece::ClearPicture;
     others.push_back({other.face, PageCells::liesOver(fills_, i, covered.fill) && !isTinted});
   }
   outline.add(fills_[covered.fill].face, covered.box, others);

@@ -23,7 +23,7 @@ class FillOrder {
     int32_t id = 0;
     const ElementRecord* picture = nullptr;  // whose fills are one
     const ClipSetEntry* clipSet = nullptr;   // of the picture
-    Piece piece = Piece::Solid;              // a line lies on what is in its plane, whichever comes first
+    PagePiece piece = PagePiece::Solid;      // a line lies on what is in its plane, whichever comes first
     bool isNarrow = false;                   // a character or a wide line
     bool operator==(const Source&) const = default;
   };

@@ -22,10 +22,10 @@ class PageCells {
   struct Fill {
     PageFace face;
     uint32_t source;
-    Piece piece = Piece::Solid;
+    PagePiece piece = PagePiece::Solid;
     uint32_t turn = 0;  // of its element in the list
-    bool isGlass() const { return piece == Piece::Glass; }
-    bool isLine() const { return piece == Piece::Line; }
+    bool isGlass() const { return piece == PagePiece::Glass; }
+    bool isLine() const { return piece == PagePiece::Line; }
   };
   // What the page should show in a cell, and the fill that it got last.
   struct Cell {

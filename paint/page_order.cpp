@@ -37,8 +37,8 @@ bool isClearImage(const RDDrawContext& context, const RDGeom& image, bool clearF
 // unless only areas do.
 bool waits(const RDDrawContext& context, const ElementRecord& record, bool onlyAreas = false) {
   const auto isClear = [&](Role role) {
-    const Piece piece = pieceOf(context, lookOf(context, role), true);
-    return piece == Piece::Glass || piece == Piece::ClearPicture;
+    const PagePiece piece = pieceOf(context, lookOf(context, role), true);
+    return piece == PagePiece::Glass || piece == PagePiece::ClearPicture;
   };
   const bool clearFills = isClear(Role::Area);
   const bool clearLines =
@@ -244,7 +244,7 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
   });
   places.insert(places.end(), later.begin(), later.end());
   std::ranges::stable_sort(places, {}, &Place::layer);
-  for (uint32_t number = 0; Place& place : places) place.inList = number++;
+  for (uint32_t number = 0; Place & place : places) place.inList = number++;
   const Occlusion occlusion(state);
   for (auto first = places.begin(); !state.view2d && first != places.end();) {
     const auto end = std::find_if(first, places.end(), [&](const Place& p) { return p.layer != first->layer; });
@@ -289,7 +289,7 @@ bool PageOrder::hasGlass(const DisplayEntry& entry) const {
   if (!view_.renderState.exports.raster || !context.fx->keepsFills() || entry.isDead() || entry.isHidden())
     return false;
   takeLooks(context, entry);
-  return pieceOf(context, lookOf(context, Role::Area), true) == Piece::Glass;
+  return pieceOf(context, lookOf(context, Role::Area), true) == PagePiece::Glass;
 }
 
 // Whether it has areas that show what lies below them.
@@ -345,8 +345,9 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
     if (borders) sendPaths();
     return borders;
   }
-  const Piece piece = images || lines ? Piece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
-  const bool isClear = piece == Piece::ClearPicture, hidesLines = piece == Piece::Picture;
+  const PagePiece piece =
+      images || lines ? PagePiece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
+  const bool isClear = piece == PagePiece::ClearPicture, hidesLines = piece == PagePiece::Picture;
   const bool keepsFills = context.fx->keepsFills();
   const bool linesWait = hidesLines || keepsFills || !waits(context, *entry.record);
   const auto send = [&](const CoveredPicture* seenPart) {

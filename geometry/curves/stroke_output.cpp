@@ -20,14 +20,15 @@
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),
       style_(style),
-      paths_(context.fx->wanted().paths && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes),
+      paths_(context.fx->wanted().paths && !context.displayContext->clipPathMode() &&
+             style.fill != StrokeStyle::Fill::Dashes),
       memory_(context.drawMemory),
       isSoft_(style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) {
   if (context.fx->wanted().paths) {
     context.use(Role::Stroke), outline_.emplace(context);
-    const Piece piece = pieceOf(context);
-    const bool waits = piece == Piece::Glass && context.fx->keepsFills();  // for what shows through
-    if (waits || piece == Piece::ClearPicture) paths_ = false;
+    const PagePiece piece = pieceOf(context);
+    const bool waits = piece == PagePiece::Glass && context.fx->keepsFills();  // for what shows through
+    if (waits || piece == PagePiece::ClearPicture) paths_ = false;
   }
   context.fx->setLineState(true);
   context.fx->setNormalsOut(true);  // they look to the eye, wherever the line lies

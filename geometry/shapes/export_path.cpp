@@ -230,7 +230,7 @@ static bool foldsOver(const RDDrawContext& context, const PointArray& points, st
 static bool waitsAsGlass(RDDrawContext& context) {
   if (!context.fx->keepsFills()) return false;
   context.use(Role::Area);
-  return pieceOf(context) == Piece::Glass;
+  return pieceOf(context) == PagePiece::Glass;
 }
 
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,

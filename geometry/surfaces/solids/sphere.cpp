@@ -70,8 +70,7 @@ void drawArc(RDDrawContext& context, Vec3f centre, Vec3f a, Vec3f b, float start
 void Sphere::releaseStorage(GenericPool& pool) { pool.free(this); }
 
 void Sphere::draw(RDDrawContext& context) {
-  if (context.renderState->wireframeDisplay && drawOutline(context))
-    return;
+  if (context.renderState->wireframeDisplay && drawOutline(context)) return;
   const Placement& placement = context.placement;
   const Vec3f x = placement.rotation * equatorX, y = placement.rotation * equatorY, z = placement.rotation * pole;
   const Vec3f middle = placement.toView(centre);

@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/linux/cards.h"
 #include "platform/gpu/gpu.h"
+#include "platform/linux/cards.h"
 
 namespace gpu {
 namespace {
