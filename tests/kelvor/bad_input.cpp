@@ -89,6 +89,7 @@ class Fuzz {
     p_.kelvor->scissorOn(left, top, right, bottom);
     for (int i = 0; i < 6; ++i) setState();
     for (int i = 0; i < 3; ++i) load(), draw();
+    (*p_.kelvor).settle();
     for (int row = 0; row < p_.height; ++row)
       for (int column = 0; column < p_.width; ++column) {
         if (column >= left && column < right && row >= top && row < bottom) continue;
