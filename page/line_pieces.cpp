@@ -71,6 +71,7 @@ size_t StyledPieces::size() const {
 
 void StyledPieces::send(const ExportCallbacks& host, ExportLooks looks, int32_t id) const {
   for (const auto& [style, lines] : byStyle) {
+    if (lines.points.empty()) continue;  // memory ran out before the first one
     looks.style = style, host.send(looks);
     host.curves(int32_t(lines.ops.size()), lines.ops.data(), &lines.points[0].x, id);
   }
