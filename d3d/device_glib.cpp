@@ -119,7 +119,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
 }
 
 void DeviceGlib::endFrame() {
-  flushFaces();
+  finishDraws(false), forgetPaintedLines();
   context_ = nullptr;
 }
 
@@ -186,7 +186,6 @@ void DeviceGlib::beginDepthOnlyPass() {
 
 void DeviceGlib::endNoColorPass(Colourless why) {
   if (drawsDepthAlone()) flushFaces(), flushLines(true);
-  if (why == Colourless::FillDepth) endTogether();
   RDGlibD3D::endNoColorPass(why);
 }
 

@@ -318,7 +318,7 @@ void DeviceGlib::paintWaiting(std::span<LineGroup> groups, bool more) {
     std::ranges::stable_sort(groups, {}, [this](const LineGroup& g) { return viewOf(g.kind).depth[2]; });
   joinGroups(groups);
   // All ask the picture without lines.
-  const bool asks = frame_ && anyAsks(groups);
+  const bool asks = frame_ && std::ranges::any_of(groups, &LineGroup::asksFaces);
   const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;
   const gpu::Texture* const lines = asks ? depthsOfLines(groups) : nullptr;
   const gpu::Texture* const painted = asks ? depthsOfPainted(groups) : nullptr;
@@ -341,21 +341,30 @@ void DeviceGlib::paintWaiting(std::span<LineGroup> groups, bool more) {
         paint(group, ordered ? now : group.test, group.kind, {asked, lines, painted}, more || meetsLaterFaces(i));
     }
   for (LineGroup& group : groups)
-    if (group.test == Seen && group.kind.pass != d3d::Pass::Glass && !group.strokes.empty())
+    if (group.test == Seen && group.kind.pass != d3d::Pass::Glass && group.strokes.hasLines())
       std::swap(painted_.emplace_back(), group);
 }
 
 // In perspective lines hardly lie behind each other so exactly that their order would be seen.
 bool DeviceGlib::isOrdered(const LineGroup& group) const {
-  return group.test == d3d::LineTest::Seen && projections_[group.kind.projection].view.isParallel();
+  return group.test == d3d::LineTest::Seen && group.strokes.hasLines() &&
+         projections_[group.kind.projection].view.isParallel();
 }
 
-// See draw/line_depths.h. Null where one colour hides what comes first, or memory lacks.
+// See draw/line_depths.h. Null where all lie in one plane, where one colour hides what comes first, or memory lacks.
 const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
-  const auto ordered = [this](const LineGroup& g) { return isOrdered(g) && !g.strokes.empty(); };
-  const auto count = std::ranges::count_if(groups, ordered);
-  if (!count || (count == 1 && !std::ranges::find_if(groups, ordered)->strokes.differ())) return nullptr;
-  return gatherDepths(groups, DeviceScratch::Volumes, ordered);
+  const LineGroup* first = nullptr;
+  d3d::Strokes::Depths depths;
+  bool haveOneView = true, haveOneColour = true;
+  for (const LineGroup& g : groups) {
+    if (!isOrdered(g)) continue;
+    if (!first) first = &g;
+    depths.add(g.strokes.depths());
+    haveOneView &= g.kind.projection == first->kind.projection;
+    haveOneColour = haveOneColour && &g == first && !g.strokes.differ();
+  }
+  if (haveOneColour || (haveOneView && depths.areOne())) return nullptr;
+  return gatherDepths(groups, DeviceScratch::Volumes, [this](const LineGroup& g) { return isOrdered(g); });
 }
 
 // Null where none are in the way.
@@ -401,7 +410,8 @@ void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind
   gpu::Draw draw = drawIn(kind);
   draw.targets = {{{{kind.colour ? frame_->colour.get() : nullptr}}}, frame_->depth.get()};
   draw.depth = depth, draw.blend = kind.blend;
-  if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
+  if (group.asksFaces() && !asked.picture) return;
+  if (test != d3d::LineTest::ByDepth) draw.textures[0].texture = asked.picture;
   draw.textures[1].texture = asked.lines;
   if (kind.pass == d3d::Pass::Glass && test != d3d::LineTest::ByDepth) draw.textures[2].texture = asked.painted;
   const bool softEdges = kind.pass != d3d::Pass::Multiply || !hasOtherPaper();

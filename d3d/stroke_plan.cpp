@@ -82,7 +82,7 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   // Characters that no later stroke reaches come last, where the depth test tells where they are seen: to ask along a
   // middle takes far longer.
   if (!byDepth && has_.characters && task.softEdges && task.colours) {
-    const size_t others = putFreeCharactersLast(plan.order, view, picture);
+    const size_t others = has_.lines ? putFreeCharactersLast(plan.order, view, picture) : 0;
     const bool sinks = task.hides && goesUnder;
     sinks ? addWithoutDepths(0, others) : add({0, others, All, all});
     if (task.test == LineTest::Behind) return plan;
@@ -94,7 +94,7 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   if (!task.hides && byDepth) return addInOrder(0, count), plan;
   if (!byDepth && !(task.hides && task.colours && goesUnder)) return add({0, count, All, all}), plan;
   if (!task.colours) return add({0, count, Depth, all}), plan;
-  if (!byDepth || has_.areas) return addWithoutDepths(0, count), plan;
+  if (!byDepth) return addWithoutDepths(0, count), plan;
 
   // Where lines may cross at different depths, soft edges come last: so they lie over what is behind them.
   const auto addLines = [&](size_t from, size_t to) {

@@ -139,6 +139,7 @@ void Strokes::append(const Strokes& later) {
   numbers_.insert(numbers_.end(), later.numbers_.begin(), later.numbers_.end());
   if (later.has_.alike != has_.alike) has_.alike = Alike::None;
   has_.characters |= later.has_.characters, has_.faces |= later.has_.faces, has_.softLines |= later.has_.softLines;
+  has_.lines |= later.has_.lines, has_.depths.add(later.has_.depths);
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
 }
 
@@ -291,6 +292,7 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
                           Vec2<int32_t> pageEnd, size_t first, size_t last) {
   const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
   const Plan plan = this->plan(task, first, last, view, {picture.width, picture.height});
+  if (plan.steps.empty()) return;
   const size_t begin = placeOf(order_[first]), end = last < order_.size() ? placeOf(order_[last]) : words_.size();
   const size_t records = (end - begin) * sizeof words_[0], count = last - first;
   draw.records = device.room(records + plan.order.size() * sizeof plan.order[0]);

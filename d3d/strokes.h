@@ -3,9 +3,11 @@
 // The shaders make two triangles of each, and pick its pixels by the rules of kelvor/raster.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <limits>
 #include <optional>
 #include <tuple>
 #include <vector>
@@ -79,10 +81,19 @@ class Strokes {
   size_t count() const { return order_.size(); }
   bool hasCharacters() const { return has_.characters; }
   bool hasFaces() const { return has_.faces; }
+  bool hasLines() const { return has_.lines; }
+  // Between which depths all lines and characters lie; those that slope may lie anywhere.
+  struct Depths {
+    float far = std::numeric_limits<float>::max(), near = std::numeric_limits<float>::lowest();
+    void add(const Depths& d) { far = std::min(far, d.far), near = std::max(near, d.near); }
+    void add(float z, bool slopes) { slopes ? add(Depths{-1, 2}) : add(Depths{z, z}); }
+    bool areOne() const { return near - far <= far * 0x1p-21f; }  // but for rounding
+  };
+  const Depths& depths() const { return has_.depths; }
   // Whether both are drawn alike, down to the last bit of their depths.
   bool areLike(const Strokes& other) const {
     const auto look = [](const Strokes& s) {
-      return std::tuple(s.has_.alike, s.has_.characters, s.has_.faces, s.has_.areas, s.has_.softLines, s.has_.slopes);
+      return std::tuple(s.has_.alike, s.has_.characters, s.has_.faces, s.has_.softLines, s.has_.slopes);
     };
     return look(*this) == look(other);
   }
@@ -107,8 +118,6 @@ class Strokes {
     std::memcpy(&words_[at], weights, words * sizeof words_[0]);
   }
   void add(const FaceBatch& faces, bool opaque);
-  // Areas with their outlines, which would sink into them: all leave their depths last.
-  void layAreas() { has_.areas = true; }
   // Some may slope, though none does in the part of the picture that is painted: that looks as in the whole.
   void lieInSpace() { has_.slopes = true; }
   // Leaves out what is not seen in a picture of this size.
@@ -178,13 +187,16 @@ class Strokes {
   void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false); }
   void note(const Face&) { has_.faces = true; }
   void note(const Mask& m) {
-    m.flags& Line ? noteLine(Alike::None, true, m.z, m.dzdx != 0 || m.dzdy != 0) : void(has_.characters = true);
+    const bool slopes = m.dzdx != 0 || m.dzdy != 0;
+    if (m.flags & Line) return noteLine(Alike::None, true, m.z, slopes);
+    has_.characters = true, has_.depths.add(m.z, slopes);
   }
   void noteLine(Alike kind, bool soft, float z, bool slopes) {
     if (order_.empty()) has_.alike = kind, has_.level = z;
     const auto isThin = [](Alike a) { return a == Alike::Solid || a == Alike::Thin; };
     if (kind != has_.alike) has_.alike = isThin(kind) && isThin(has_.alike) ? Alike::Thin : Alike::None;
-    has_.softLines |= soft;
+    has_.lines = true, has_.softLines |= soft;
+    has_.depths.add(z, slopes);
     has_.slopes |= slopes, has_.space |= slopes || z != has_.level;
   }
 
@@ -222,7 +234,8 @@ class Strokes {
   std::vector<float> numbers_;           // and that of the draw
   float number_ = 0;                     // of those that follow
   struct {
-    bool characters = false, faces = false, areas = false, softLines = false;
+    bool characters = false, faces = false, lines = false, softLines = false;
+    Depths depths;
     bool space = false, slopes = false;  // not all lines lie at one level, or some at none
     float level = 0;
     Alike alike = Alike::None;

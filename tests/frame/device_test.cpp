@@ -300,6 +300,10 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
     rd_addIndexedPolys(e, 4, 24, sides, nullptr, nullptr, p, nullptr, nullptr, nullptr, 0);
   };
   const auto tilted = [&](RDView* v) { rd_defineCamera(v, eye, ahead, up, -200, 200, -150, 150, 10, 2000, 600, 0); };
+  const auto plan = [](RDView* v) {
+    const double p[][3] = {{0, 0, -10}, {400, 0, -10}, {0, 300, -10}, {0, 0, 10}};
+    rd_defineFrustum2d(v, p[0], p[1], p[2], p[3]);
+  };
   const struct {
     const char* name;
     std::function<void(RDElement*, int, const double*)> add;
@@ -311,7 +315,10 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
                {"clear areas and lines", clear, [&](RDView* v) { tilted(v), rd_viewWireframe(v, 0, 0); }, 20},
                {"and from above", clear, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 20},
                {"texts painted with their elements, and lines", text,
-                [&](RDView* v) { tilted(v), rd_setViewAttributes(v, rd_getViewAttributes(v) | 0x800); }, 20}};
+                [&](RDView* v) { tilted(v), rd_setViewAttributes(v, rd_getViewAttributes(v) | 0x800); }, 20},
+               {"lines of a plan", [&](RDElement* e, int, const double* at) { line(e, at); }, plan, 1},
+               {"texts and lines of a sorted plan with edges", text,
+                [&](RDView* v) { plan(v), rd_setDispListAttributes(v, 1), rd_viewSmooth(v, 0, 1); }, 2}};
   for (const auto& each : cases) {
     BoundView window(400, 300);
     each.look(window.view);
@@ -325,31 +332,6 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
     window.paint();
     EXPECT_LE(device->totals().all.draws - before, each.draws) << each.name;
   }
-}
-
-// In a tilted plane, too, nothing of those below shines through.
-TEST_P(Device, OutlinedAreasLieOverThoseOfTheirPlaneThatCameBefore) {
-  const double eye[] = {48, -60, 90}, ahead[] = {0, 0.7, -0.7}, up[] = {0, 0.7, 0.7};
-  constexpr int count = 60;
-  const auto paint = [&](int first) {
-    BoundView window(96, 64);
-    rd_defineCamera(window.view, eye, ahead, up, -48, 48, -32, 32, 10, 300, 120, 0);
-    rd_viewWireframe(window.view, 0, 1);
-    for (int i = first; i <= count; ++i) {
-      const double x = i < count ? i * 7 % 60 : 10, y = i < count ? i * 11 % 50 : 5, w = i < count ? 20 : 70, z = x / 5;
-      const double corners[] = {x, y, z, x + w, y, z + w / 5, x + w, y + w, z + w / 5, x, y + w, z};
-      window.element(rd_defineMatSymb(0x0000FF, i < count ? 0x00FF00 : 0xFF8000, 1, 0),
-                     [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
-    }
-    window.paint();
-    const uint64_t before = device->totals().all.draws;
-    const Picture picture = window.paint();
-    EXPECT_LT(device->totals().all.draws - before, 10u);
-    return picture;
-  };
-  const Picture all = paint(0), last = paint(count);
-  EXPECT_GT(last.count(0x0080FF), 1000u);
-  EXPECT_EQ(all.count(0x0080FF), last.count(0x0080FF));
 }
 
 // Solids that touch and sheets in one plane, with and without a texture by turns.
