@@ -8,8 +8,8 @@
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "frame/painting_device.h"
-#include "kelvor/crew.h"
 #include "kelvor/items.h"
+#include "platform/crew.h"
 #include "system/log.h"
 #include "system/settings.h"
 #include "system/startup.h"
@@ -59,7 +59,7 @@ void RDSoftwareSurface::complete(const Rect& area, bool allPlanes) const {
   const auto clear = [&](const kelvor::Clearing& part) {
     const kelvor::ClipRect& a = part.area;
     const int rows = together / (a.right - a.left) + 1;
-    kelvor::share((a.bottom - a.top + rows - 1) / rows, [&](int i) {
+    share((a.bottom - a.top + rows - 1) / rows, [&](int i) {
       const int top = a.top + i * rows;
       kelvor::clear(planes, part, top, top + rows);
     });
@@ -69,7 +69,7 @@ void RDSoftwareSurface::complete(const Rect& area, bool allPlanes) const {
 
 void RDSoftwareSurface::shareRows(FunctionRef<void(int32_t top, int32_t end)> work) const {
   const int rows = together / width + 1;
-  kelvor::share((height + rows - 1) / rows, [&](int i) { work(i * rows, std::min((i + 1) * rows, height)); });
+  share((height + rows - 1) / rows, [&](int i) { work(i * rows, std::min((i + 1) * rows, height)); });
 }
 
 void RDSoftwareSurface::mapFloats(int32_t mode, ToneTerms* terms, bool composite, const float* background,

@@ -10,8 +10,8 @@
 #include "base/left_out.h"
 #include "base/restore.h"
 #include "kelvor/batch.h"
-#include "kelvor/crew.h"
 #include "kelvor/item_writer.h"
+#include "platform/crew.h"
 #include "platform/os.h"
 
 namespace kelvor {

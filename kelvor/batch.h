@@ -15,11 +15,11 @@
 #include <vector>
 
 #include "base/wait.h"
-#include "kelvor/crew.h"
 #include "kelvor/face_work.h"
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
 #include "platform/cache.h"
+#include "platform/crew.h"
 #include "platform/os.h"
 
 namespace kelvor {

@@ -6,7 +6,7 @@
 
 #include "draw/edge_rule.h"
 #include "draw/pixel_way.h"
-#include "kelvor/crew.h"
+#include "platform/crew.h"
 
 namespace kelvor {
 

@@ -5,9 +5,9 @@
 #include <bit>
 #include <tuple>
 
-#include "kelvor/crew.h"
 #include "kelvor/raster/features.h"
 #include "kelvor/raster/line_plan.h"
+#include "platform/crew.h"
 
 namespace kelvor {
 namespace {

@@ -9,11 +9,11 @@
 #include <span>
 #include <vector>
 
-#include "kelvor/crew.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/count.h"
 #include "kelvor/shadow_reach.h"
 #include "kelvor/tiles.h"
+#include "platform/crew.h"
 #include "platform/zeroed_array.h"
 
 namespace kelvor {

@@ -5,8 +5,8 @@
 #include <new>
 
 #include "base/point_array.h"
-#include "kelvor/crew.h"
 #include "kelvor/line_crowd.h"
+#include "platform/crew.h"
 
 namespace kelvor {
 namespace {

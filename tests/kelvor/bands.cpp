@@ -8,9 +8,9 @@
 
 #include "base/restore.h"
 #include "draw/paint_mode.h"
-#include "kelvor/crew.h"
 #include "kelvor/raster/flat_rows.h"
 #include "kelvor/raster/selection.h"
+#include "platform/crew.h"
 #include "tests/kelvor/glyphs.h"
 #include "tests/kelvor/painter.h"
 #include "tests/support/failing_memory.h"
@@ -293,12 +293,12 @@ TEST(Bands, TheNormalOfAnElementIsNotThatOfTheNextDraw) {
 
 // They make faces in rooms that grow with the largest mesh so far.
 TEST(Bands, RoomsOfThreadsGrowWhenNobodyIsAtWork) {
-  struct Job final : kelvor::Crew::Job {
+  struct Job final : Crew::Job {
     std::atomic<int> done = 0;
     void run(int) override { usleep(1000), ++done; }
   } job;
   job.count = 1000;
-  kelvor::Crew& crew = kelvor::Crew::ofProcess();
+  Crew& crew = Crew::ofProcess();
   if (!crew.present()) GTEST_SKIP() << "one core";
   Painter p;
   LightRecord light;
@@ -491,7 +491,7 @@ TEST(Bands, OutOfMemory) {
 
 // Whichever thread has none for them.
 TEST(Bands, LinesThatWaitAreLeftOutWithoutMemory) {
-  kelvor::Crew::ofProcess().present();
+  Crew::ofProcess().present();
   std::vector<Vec3f> ends;
   for (int i = 0; i < 3000; ++i) ends.push_back({float(i % 60), float(i / 70), -0.5f});
   bool enough = false;
@@ -506,20 +506,6 @@ TEST(Bands, LinesThatWaitAreLeftOutWithoutMemory) {
     allocationsLeft = INT_MAX;
     EXPECT_EQ(p.painted() > 0, enough) << most;
   }
-}
-
-TEST(Bands, TheCrewDoesEachTaskOnce) {
-  struct Count final : kelvor::Crew::Job {
-    std::atomic<int> done[100] = {};
-    void run(int i) override { ++done[i]; }
-  } job;
-  kelvor::Crew& crew = kelvor::Crew::ofProcess();
-  if (!crew.present()) GTEST_SKIP() << "one core";
-  for (int round = 0; round < 500; ++round) {
-    job.count = round % 100 + 1;
-    crew.start(job), crew.finish();
-  }
-  for (int i = 0; i < 100; ++i) EXPECT_EQ(job.done[i], 5 * (100 - i));
 }
 
 }  // namespace

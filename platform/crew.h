@@ -3,8 +3,6 @@
 
 #include <atomic>
 
-namespace kelvor {
-
 class Crew {
  public:
   static constexpr int most = 16;  // threads, with the caller
@@ -56,5 +54,3 @@ void share(int count, Work work) {
   else
     for (int i = 0; i < count; ++i) work(i);
 }
-
-}  // namespace kelvor

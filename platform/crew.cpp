@@ -1,4 +1,4 @@
-#include "kelvor/crew.h"
+#include "platform/crew.h"
 
 #include <unistd.h>
 
@@ -13,8 +13,6 @@
 #include "base/signals_blocked.h"
 #include "base/wait.h"
 #include "platform/os.h"
-
-namespace kelvor {
 
 static thread_local int threadNumber = 0;
 int Crew::thread() { return threadNumber; }
@@ -86,5 +84,3 @@ void Crew::finish() {
   t.inside += Threads::closed;
   for (int now; (now = t.inside) != Threads::closed;) waitWhile(t.inside, now);
 }
-
-}  // namespace kelvor
