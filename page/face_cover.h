@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory_resource>
 #include <optional>
 #include <span>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "page/face_cells.h"
 #include "page/face_pixels.h"
 #include "page/seen_faces.h"
+#include "platform/os.h"
 
 // Points are pixels with their seenDepth.
 class FaceCover {
@@ -49,7 +51,7 @@ class FaceCover {
 
   void findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside);
 
-  std::vector<PageFace> faces_;
+  std::pmr::vector<PageFace> faces_{largePages()};
   std::vector<Node> nodes_;               // none: faces were added since
   size_t visits_ = 0;                     // of nodes
   std::optional<FaceCeiling> ceiling_;    // once as many visits were made as it takes time

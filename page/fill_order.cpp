@@ -1,10 +1,12 @@
 #include "page/fill_order.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <iterator>
 #include <map>
+#include <new>
 #include <unordered_map>
 #include <utility>
 
@@ -13,6 +15,7 @@
 #include "draw/projection.h"
 #include "page/face_cells.h"
 #include "page/pixel_face.h"
+#include "platform/crew.h"
 
 namespace {
 
@@ -47,17 +50,19 @@ PageBox common(const PageBox& a, const PageBox& b) {
 }
 
 bool meet(const PageBox& a, const PageBox& b) {
-  const auto& [low, high] = common(a, b);
-  return low.x <= high.x && low.y <= high.y;
+  return std::max(a.low.x, b.low.x) <= std::min(a.high.x, b.high.x) &&
+         std::max(a.low.y, b.low.y) <= std::min(a.high.y, b.high.y);
 }
 
 // Whether all of b lies beyond an edge of a. Neighbours in a mesh do.
 bool isBeside(const PageFace& a, const PageFace& b) {
   for (size_t i = 0; i < 3; ++i) {
     const Vec3f &from = a.corners[i], side = a.corners[(i + 1) % 3] - from;
-    const float inwards = cross(side, a.corners[(i + 2) % 3] - from).z;
-    const auto isOut = [&](const Vec3f& p) { return cross(side, p - from).z * inwards <= 0; };
-    if (inwards != 0 && std::ranges::all_of(b.corners, isOut)) return true;
+    const auto inwards = [&](const Vec3f& p) { return cross(side, p - from).z; };
+    const float own = inwards(a.corners[(i + 2) % 3]);
+    const auto isOut = [&](const Vec3f& p) { return inwards(p) * own <= 0; };
+    // All three at once: which of them tells it is as good as random.
+    if (own != 0 && int(isOut(b.corners[0])) & int(isOut(b.corners[1])) & int(isOut(b.corners[2]))) return true;
   }
   return false;
 }
@@ -212,7 +217,9 @@ void FillOrder::sendGlassBehindPicture(const ExportCallbacks& host) {
     both.push_back(std::move(pane));
   }
   SeenOutline outline;
-  forSources(both, [&](uint32_t, std::span<const Covered> ofSource) { sendOutline(ofSource, outline, host); });
+  forSources(both, [&](uint32_t source, std::span<const Covered> ofSource) {
+    if (const auto path = outlineOf(ofSource, {}, outline)) send(source, *path, host);
+  });
 }
 
 void FillOrder::enter(int32_t layer, uint32_t turn) {
@@ -476,20 +483,22 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
   struct Behind {
     PageBox box;
     float farthest;
-    uint32_t which;  // of the covered ones
+    uint32_t which;        // of the covered ones
+    uint32_t last = none;  // that was compared with it: they meet in several cells
   };
   std::vector<Behind> fromBehind;
+  fromBehind.reserve(covered.size());
   for (uint32_t i = 0; i < covered.size(); ++i) {
     const PageFace& face = fills_[covered[i].fill].face;
     fromBehind.push_back({common(covered[i].box, boxOf(face)), depthsOf(face).farthest, i});
   }
   std::ranges::sort(fromBehind, {}, &Behind::farthest);
   std::vector<PageFace> faces;
+  faces.reserve(covered.size());
   for (const Behind& behind : fromBehind) faces.push_back(fills_[covered[behind.which].fill].face);
   const std::vector<PixelFace> planes(faces.begin(), faces.end());
   const std::vector<uint32_t> found = fillsBefore(covered);
   const FaceCells cells(faces, found.size() + covered.size(), 0);
-  std::vector<uint32_t> last(covered.size(), none);  // that was compared with it: they meet in several cells
 
   constexpr size_t mostFound = 1 << 24, mostCompared = 1 << 30;  // more are a tangle
   size_t pairs = 0, compared = 0;
@@ -503,15 +512,15 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
     if (!plane.hasArea()) continue;
     cells.under(face, [&](std::span<const uint32_t> inCell) {
       for (const uint32_t k : inCell) {
-        const Behind& behind = fromBehind[k];
+        Behind& behind = fromBehind[k];
         ++compared;
         if (nearest < behind.farthest) break;
-        if (!meet(box, behind.box) || std::exchange(last[k], i) == i) continue;
+        if (std::exchange(behind.last, i) == i || !meet(box, behind.box)) continue;
         Covered& c = covered[behind.which];
         const uint32_t own = fills_[c.fill].source;
         if (i == c.fill || (source != own && (isGlass || looksLike(source, own)))) continue;
         const PageBox both = common(box, behind.box);
-        if (isBehind(plane, planes[k], both) || isBeside(face, faces[k]) || isBeside(faces[k], face)) continue;
+        if (isBeside(face, faces[k]) || isBeside(faces[k], face) || isBehind(plane, planes[k], both)) continue;
         makeRoom(c.before, 1, 16);
         c.overlap += areaOf(both), c.before.push_back(i), ++pairs;
       }
@@ -542,23 +551,54 @@ void FillOrder::forSources(std::span<const Covered> covered, Visit visit) const 
   }
 }
 
-bool FillOrder::sendOutline(std::span<const Covered> ofSource, SeenOutline& outline,
-                            const ExportCallbacks& host) const {
+std::optional<SeenOutline::Path> FillOrder::outlineOf(std::span<const Covered> ofSource, const SeenBoxes& known,
+                                                      SeenOutline& outline) const {
+  const uint32_t source = fills_[ofSource[0].fill].source;
+  if (const auto boxes = known.find(source); boxes != known.end()) {
+    for (const PageBox& box : boxes->second) outline.add(box);
+    return outline.take();
+  }
   for (const Covered& covered : ofSource) addSeen(covered, outline);
-  const Source& source = sources_[fills_[ofSource[0].fill].source];
-  return outline.send(host, source.looks, source.id, source.isNarrow);
+  return outline.take(sources_[source].isNarrow);
 }
 
+void FillOrder::send(uint32_t source, const SeenOutline::Path& path, const ExportCallbacks& host) const {
+  if (path.ops.empty()) return;
+  host.send(sources_[source].looks);
+  host.polygons(int32_t(path.ops.size()), path.ops.data(), &path.points[0].x, sources_[source].id);
+}
+
+// All threads work out the outlines, some hundred at a time.
 void FillOrder::sendSeen(std::span<const Covered> covered, SeenBoxes known, const ExportCallbacks& host) {
-  SeenOutline outline;
-  forSources(covered, [&](uint32_t source, std::span<const Covered> own) {
-    if (!known.contains(source)) {
-      if (sendOutline(own, outline, host)) return;
-      std::vector<bool> isTangled(sources_.size());
-      isTangled[source] = true;
-      known.merge(seenInCells(isTangled));
+  struct Outline {
+    uint32_t source;
+    std::span<const Covered> covered;
+    std::optional<SeenOutline::Path> path;
+  };
+  std::vector<Outline> outlines;
+  forSources(covered, [&](uint32_t source, std::span<const Covered> own) { outlines.push_back({source, own, {}}); });
+  constexpr size_t worthSharing = 256;  // covered fills
+  const size_t together = covered.size() < worthSharing ? 1 : 512;
+  std::vector<SeenOutline> places(together > 1 ? Crew::most : 1);
+  for (size_t first = 0; first < outlines.size(); first += together) {
+    const std::span next = std::span(outlines).subspan(first, std::min(together, outlines.size() - first));
+    std::atomic<bool> lacksMemory = false;
+    share(int(next.size()), [&](int i) {
+      Outline& outline = next[size_t(i)];
+      try {
+        outline.path = outlineOf(outline.covered, known, places[size_t(Crew::thread())]);
+      } catch (const std::bad_alloc&) { lacksMemory = true; }
+    });
+    if (lacksMemory) throw std::bad_alloc();
+    for (auto& [source, own, path] : next) {
+      if (!path) {
+        std::vector<bool> isTangled(sources_.size());
+        isTangled[source] = true;
+        known.merge(seenInCells(isTangled));
+        path = outlineOf(own, known, places[0]);
+      }
+      if (path) send(source, *path, host);
+      path.reset();
     }
-    for (const PageBox& box : known[source]) outline.add(box);
-    outline.send(host, sources_[source].looks, sources_[source].id);
-  });
+  }
 }

@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <memory_resource>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -15,6 +17,7 @@
 #include "draw/render_state.h"
 #include "page/page_cells.h"
 #include "page/seen_outline.h"
+#include "platform/os.h"
 
 class FillOrder {
  public:
@@ -80,16 +83,18 @@ class FillOrder {
   // Calls visit(source, covered) with the covered fills of each source, which follow each other.
   template <class Visit>
   void forSources(std::span<const Covered> covered, Visit visit) const;
-  // False when they are too tangled for an outline.
-  bool sendOutline(std::span<const Covered> ofSource, SeenOutline& outline, const ExportCallbacks& host) const;
+  // What is seen of a source, in these boxes when it is known already. None when they are too tangled for an outline.
+  std::optional<SeenOutline::Path> outlineOf(std::span<const Covered> ofSource, const SeenBoxes& known,
+                                             SeenOutline& outline) const;
+  void send(uint32_t source, const SeenOutline::Path& path, const ExportCallbacks& host) const;
   // Of sources that are known already these boxes are sent, and what the cells show of those without an outline.
   void sendSeen(std::span<const Covered> covered, SeenBoxes known, const ExportCallbacks& host);
 
   std::vector<Source> sources_;
-  std::vector<PageCells::Fill> fills_;  // of the layer
-  size_t settled_ = 0;                  // of them lie in their right order
-  size_t glassSent_ = 0;                // of them have no glass that waits
-  std::vector<Covered> again_;          // after the pictures that were returned
+  std::pmr::vector<PageCells::Fill> fills_{largePages()};  // of the layer
+  size_t settled_ = 0;                                     // of them lie in their right order
+  size_t glassSent_ = 0;                                   // of them have no glass that waits
+  std::vector<Covered> again_;                             // after the pictures that were returned
   PageCells page_;
   int32_t layer_ = 0;
   uint32_t turn_ = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "draw/projection.h"
 #include "page/pixel_face.h"
@@ -44,6 +45,17 @@ bool isWhole(const PageFace& face) {
 }
 
 }  // namespace
+
+// The fill that a cell shows. Neighbours show the same as a rule.
+struct PageCells::Front {
+  void set(uint32_t i, const PageFace& inCells) {
+    which = i, face = inCells, depths = depthsOf(face), pixels.emplace(face);
+  }
+  uint32_t which = none;
+  PageFace face;
+  Depths depths;
+  std::optional<PixelFace> pixels;
+};
 
 Rect PageCells::tilesOf(const PageBox& box) const {
   const float tile = float(side) * size;
@@ -104,8 +116,9 @@ std::span<const PageCells::Cell> PageCells::cellsOf(Tile& tile, std::span<const 
   if (tile.painted == 0 || cells.empty()) cells.assign(size_t(pitch) * pitch, {}), tile.painted = tile.paintedThin = 0;
   const std::span<const uint32_t> added = newFills(tile, fills);
   for (const uint32_t i : added) paint(tile, fills, i, cells);
-  for (const uint32_t i : added) paintSliver(tile, fills, i, cells);
-  for (const uint32_t i : std::span(tile.thin).subspan(tile.paintedThin)) paintSliver(tile, fills, i, cells);
+  Front front;
+  for (const uint32_t i : added) paintSliver(tile, fills, i, cells, front);
+  for (const uint32_t i : std::span(tile.thin).subspan(tile.paintedThin)) paintSliver(tile, fills, i, cells, front);
   tile.painted = tile.fills.size(), tile.paintedThin = tile.thin.size();
   return cells;
 }
@@ -146,6 +159,7 @@ PageBox PageCells::reachOf(const Tile& tile, std::span<const Fill> fills, uint32
       if (pixels.depthAt(place.x + 0.5, y + 0.5) + rise >= place.depth)
         box.add(at(tile.x + place.x - rim, tile.y + y - rim));
     }
+    return true;
   });
   return box;
 }
@@ -175,11 +189,11 @@ void PageCells::dropHidden(Tile& tile, std::span<const Fill> fills, std::span<co
     const float nearest = depthsOf(face).nearest, same = pixels.rounding(nearest), slope = pixels.slope();
     bool isSeen = false;
     pixels.forRowsAround(pitch, pitch, [&](int y, int from, int to) {
-      if (isSeen) return;
       const Cell* const row = &cells[size_t(y) * pitch];
       const float start = pixels.depthAt(from + 0.5, y + 0.5) + slope, change = pixels.change();
       for (int x = from; x < to; ++x)
         isSeen |= std::min(start + float(x - from) * change, nearest) + same >= row[x].depth;
+      return !isSeen;
     });
     return !isSeen;
   };
@@ -218,8 +232,8 @@ void PageCells::paint(const Tile& tile, std::span<const Fill> fills, uint32_t wh
 }
 
 // It lies along its longest side.
-void PageCells::paintSliver(const Tile& tile, std::span<const Fill> fills, uint32_t which,
-                            std::span<Cell> cells) const {
+void PageCells::paintSliver(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells,
+                            Front& front) const {
   if (fills[which].isGlass()) return;
   const Vec3f(&own)[3] = fills[which].face.corners;
   float longest = 0;
@@ -243,10 +257,8 @@ void PageCells::paintSliver(const Tile& tile, std::span<const Fill> fills, uint3
     if (x < 0 || y < 0 || x >= pitch || y >= pitch) continue;
     Cell& cell = cells[size_t(y) * pitch + size_t(x)];
     if (cell.nearest == none || cell.nearest >= which || fills[cell.nearest].source == fills[which].source) continue;
-    const PageFace front = inCells(tile, fills[cell.nearest].face);
-    const PixelFace pixels(front);
-    const auto [farthest, nearest] = depthsOf(front);
-    const float depth = std::clamp(pixels.depthAt(p.x, p.y), farthest, nearest);
-    if (p.z + pixels.rounding(depth) < depth) cell.sliver = which;
+    if (front.which != cell.nearest) front.set(cell.nearest, inCells(tile, fills[cell.nearest].face));
+    const float depth = std::clamp(front.pixels->depthAt(p.x, p.y), front.depths.farthest, front.depths.nearest);
+    if (p.z + front.pixels->rounding(depth) < depth) cell.sliver = which;
   }
 }

@@ -88,13 +88,16 @@ class PageCells {
   std::vector<Tile> tiles;
 
  private:
+  struct Front;
+
   Rect tilesOf(const PageBox& box) const;
   PageFace inCells(const Tile& tile, PageFace face) const;
   // Of the fills that a tile has not shown yet those that may change it, in their order.
   std::span<const uint32_t> newFills(const Tile& tile, std::span<const Fill> fills);
   void makeTiles(const PageBox& all);
   // A narrow fill in the cells where it lies behind what is seen.
-  void paintSliver(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells) const;
+  void paintSliver(const Tile& tile, std::span<const Fill> fills, uint32_t which, std::span<Cell> cells,
+                   Front& front) const;
 
   PageBox all_;             // around all fills
   Rect placed_;             // the tiles, counted from the corner of the page

@@ -57,7 +57,7 @@ class PixelFace {
       float left = std::min(a, c), right = std::max(b, d);
       if (const Vec3f& bend = sides.middle; bend.y > from && bend.y < to)
         left = std::min(left, bend.x), right = std::max(right, bend.x);
-      row(y, pixel(left - 1, columns), pixel(right + 2, columns));
+      if (!row(y, pixel(left - 1, columns), pixel(right + 2, columns))) return;
     }
   }
 

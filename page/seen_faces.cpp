@@ -32,7 +32,7 @@ void spreadFarthest(std::vector<float>& depths, size_t columns) {
 
 }  // namespace
 
-void dropHidden(std::vector<PageFace>& faces) {
+void dropHidden(std::pmr::vector<PageFace>& faces) {
   Vec2f low{std::numeric_limits<float>::max(), std::numeric_limits<float>::max()}, high = -low;
   for (const PageFace& face : faces)
     for (const Vec3f& p : face.corners)

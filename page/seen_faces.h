@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <memory_resource>
 #include <vector>
 
 #include "base/vec.h"
@@ -37,4 +38,4 @@ inline Depths depthsOf(const PageFace& face) {
 }
 
 // Drops those that lie behind others, and those without an area.
-void dropHidden(std::vector<PageFace>& faces);
+void dropHidden(std::pmr::vector<PageFace>& faces);

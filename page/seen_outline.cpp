@@ -239,13 +239,13 @@ void SeenOutline::joinSides() {
   }
 }
 
-bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id, bool areNarrow) {
-  const AtExit sent([this] { sides_.clear(), boxCorners_.clear(), loops_.reset(), isTangled_ = false; });
-  if (isTangled_) return false;
+std::optional<SeenOutline::Path> SeenOutline::take(bool areNarrow) {
+  const AtExit taken([this] { sides_.clear(), boxCorners_.clear(), loops_.reset(), isTangled_ = false; });
+  if (isTangled_) return {};
   joinSides();
-  if (loops_.contours.empty()) return true;
-  std::vector<uint8_t> ops;
-  std::vector<Vec2f> points;
+  Path path;
+  if (loops_.contours.empty()) return path;
+  auto& [ops, points] = path;
   bool isShown = false;
   const auto add = [&](std::span<const Vec3f> loop, bool isOuter) {
     const bool wide = isWide(loop, areNarrow ? 1 / 64.0f : 1 / 4.0f);
@@ -263,12 +263,9 @@ bool SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, in
   } else {
     loops_.setPlane({});
     const BuiltRegion seen = buildRegion(loops_, {.triangles = false, .leftovers = false});
-    if (seen.isTangled) return false;
+    if (seen.isTangled) return {};
     forLoops(seen, add);
   }
-  if (ops.empty()) return true;
-  ops.push_back('h');
-  host.send(looks);
-  host.polygons(int32_t(ops.size()), ops.data(), &points[0].x, id);
-  return true;
+  if (!ops.empty()) ops.push_back('h');
+  return path;
 }

@@ -2,11 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/vec.h"
-#include "draw/render_state.h"
 #include "kernel/regions/region_tessellator.h"
 #include "page/seen_faces.h"
 
@@ -16,14 +16,19 @@ class SeenOutline {
     PageFace face;
     bool wins;  // where both lie in one plane
   };
+  // As a host takes it.
+  struct Path {
+    std::vector<uint8_t> ops;
+    std::vector<Vec2f> points;
+  };
 
   // What the others leave of the fill in this box. No two fills may be seen in one place.
   void add(const PageFace& fill, const PageBox& box, std::span<const Other> others);
   // All of this box is seen.
   void add(const PageBox& box);
-  // Nothing when nothing is seen. False when the others cross each other too often to tell: then nothing was sent.
-  // Then it is empty, and keeps its memory. Very narrow parts are left out, unless the fills are.
-  bool send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id, bool areNarrow = false);
+  // An empty path when nothing is seen, none when the others cross each other too often to tell. Then it is empty, and
+  // keeps its memory. Very narrow parts are left out, unless the fills are.
+  std::optional<Path> take(bool areNarrow = false);
 
  private:
   struct Side {

@@ -53,7 +53,7 @@ class Cutter {
     PieceTree([this](uint32_t e, const GridBox& box) { return touches(sides_[e].from, sides_[e].to, box); },
               [this](std::span<const uint32_t> items, const GridBox& box, bool last) {
                 if (isFull()) return true;
-                if (items.size() > 12 && !last) return false;
+                if (items.size() > 24 && !last) return false;
                 const size_t first = crossings.size();
                 findCrossings(items, box);
                 if (crossings.size() > first && !isFull()) cutAtCrossings(items, first, box);

@@ -24,7 +24,7 @@ TEST(SeenFaces, DropsWhatLiesBehindOthers) {
       {"passes through it", {{{10, 10, 0}, {30, 10, 0}, {10, 30, 6}}}, true},
       {"without an area", {{{1, 1, 9}, {2, 2, 9}, {3, 3, 9}}}, false},
   };
-  std::vector<PageFace> faces;
+  std::pmr::vector<PageFace> faces;
   for (const Case& c : cases) faces.push_back(c.face);
   dropHidden(faces);
   for (const Case& c : cases) {

@@ -6,15 +6,11 @@
 
 namespace {
 
-std::vector<std::vector<Vec2f>> sent(SeenOutline& outline) {
-  static std::vector<std::vector<Vec2f>> loops;
-  ExportCallbacks host;
-  host.polygons.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
-    loops = linesOfPath(count, ops, points);
-  };
-  loops.clear();
-  EXPECT_TRUE(outline.send(host, {}, 0));
-  return loops;
+std::vector<std::vector<Vec2f>> taken(SeenOutline& outline) {
+  const auto path = outline.take();
+  EXPECT_TRUE(path);
+  if (!path || path->ops.empty()) return {};
+  return linesOfPath(int32_t(path->ops.size()), path->ops.data(), &path->points[0].x);
 }
 
 }  // namespace
@@ -25,7 +21,7 @@ TEST(SeenOutline, HasNoSpikeWhereOthersNearlyMeet) {
   const SeenOutline::Other others[] = {{{{{2, 10, 1}, {100, 10, 1}, {2, -100, 1}}}, true},
                                        {{{{2, 10.004f, 1}, {100, 10.004f, 1}, {2, 100, 1}}}, true}};
   outline.add({{{0, 0, 0}, {20, 0, 0}, {0, 20, 0}}}, {{0, 0}, {20, 20}}, others);
-  const auto loops = sent(outline);
+  const auto loops = taken(outline);
   ASSERT_EQ(loops.size(), 1u);
   for (const Vec2f& p : loops[0]) EXPECT_LE(p.x, 2) << p.y;
 }
@@ -50,7 +46,7 @@ TEST(SeenOutline, LeadsAroundCells) {
   for (const Shape& shape : shapes) {
     SCOPED_TRACE(shape.name);
     for (const PageBox& box : shape.boxes) outline.add(box);
-    const std::vector<std::vector<Vec2f>> loops = sent(outline);
+    const std::vector<std::vector<Vec2f>> loops = taken(outline);
     size_t corners = 0;
     double area = 0;
     for (const std::vector<Vec2f>& loop : loops) {

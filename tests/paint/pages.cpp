@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "tests/support/exported_picture.h"
+#include "tests/support/one_core.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -243,6 +244,31 @@ TEST(Pages, SendTheSameInTheSameOrderWhenTheyAreTurned) {
     EXPECT_EQ(order, upright) << angle;
     EXPECT_EQ(order.size(), 3u) << angle;
   }
+}
+
+TEST(Pages, SendTheSameFromOneCore) {
+  static std::vector<float> sent;
+  Scene scene(400, 300);
+  for (int i = 0; i < 300; ++i)  // pairs that cross: where the first is in front it comes once more
+    for (const double rise : {5, -5}) {
+      const double x = i % 20 * 20, y = i / 20 * 20;
+      const double corners[] = {x, y, -rise, x + 15, y + i % 7, rise, x + 15, y + 15, rise, x, y + 15, -rise};
+      scene.element(rd_defineMatSymb(red, rise > 0 ? red : green, 0, 0),
+                    [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    }
+  rd_viewSmooth(scene.view, 0, 0), assignPage(scene.view, 400, 300, 400);
+  const auto exported = [&] {
+    sent.clear();
+    const RDExportPath areas = [](int32_t count, const uint8_t* ops, const float* p, int32_t id) {
+      sent.push_back(float(id)), sent.insert(sent.end(), p, p + 2 * (count - std::count(ops, ops + count, 'h')));
+    };
+    EXPECT_EQ(rd_paintExportPlot2(scene.view, 0, 0, 0, 0, 0, areas, 0, 0, 0, 0, 0), 0);
+    return sent;
+  };
+  const std::vector<float> together = exported();
+  EXPECT_GT(together.size(), 900 * 8u);
+  const OneCore scope;
+  EXPECT_EQ(exported(), together);
 }
 
 TEST(Pages, LeaveADeviceAsItIsBelowThem) {
