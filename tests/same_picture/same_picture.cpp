@@ -1,6 +1,6 @@
-// Paints scenes for others to compare, in a process each:
-//   test_same_picture list                 their names
-//   test_same_picture paint SCENE FILE     who painted it and the pixels, or a picture when the name ends with .png
+// Paints scenes for others to compare:
+//   test_same_picture list                     their names
+//   test_same_picture paint SCENE FILE ...     who painted it and the pixels, or a picture when the name ends with .png
 // With RD_SWDEVICE=1, RD_D3DVERSION says who paints: 8 the software back end, 9 or 11 a device.
 #include <gtest/gtest.h>
 
@@ -26,7 +26,11 @@ static int paintScene(const std::string& name, const std::string& file) {
 }
 
 int main(int count, char** words) {
-  if (count == 4 && !std::strcmp(words[1], "paint")) return paintScene(words[2], words[3]);
+  if (count > 3 && !std::strcmp(words[1], "paint")) {
+    int wrong = 0;
+    for (int i = 2; !wrong && i + 1 < count; i += 2) wrong = paintScene(words[i], words[i + 1]);
+    return wrong;
+  }
   if (count == 2 && !std::strcmp(words[1], "list")) {
     for (const Scene* scene : Scene::all()) std::puts(scene->name.c_str());
     return 0;
