@@ -173,6 +173,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   };
   LineGroup& addGroup(const d3d::DrawKind& kind, d3d::LineTest test);
   static bool anyAsks(std::span<const LineGroup> groups);  // whether it is seen
+  static std::vector<LineGroup> inOrder(std::span<const LineGroup> groups);
   void joinGroups(std::span<LineGroup> groups);
   // What is drawn from now on belongs to this pass.
   void enter(d3d::Pass pass);

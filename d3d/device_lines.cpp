@@ -292,6 +292,39 @@ void DeviceGlib::joinGroups(std::span<LineGroup> groups) {
   }
 }
 
+// Those of several kinds lie over each other by their numbers, as those of one kind do. Empty where they do already.
+std::vector<DeviceGlib::LineGroup> DeviceGlib::inOrder(std::span<const LineGroup> groups) {
+  size_t count = 0;
+  float highest = -INFINITY;
+  bool isSorted = true, areSoft = false;
+  for (const LineGroup& group : groups) {
+    const d3d::Strokes& strokes = group.strokes;
+    if (!group.faces.empty() || (count += strokes.count()) >= d3d::Strokes::crowd) return {};
+    if (strokes.empty()) continue;
+    const auto [low, high] = std::ranges::minmax(strokes.numbers());
+    isSorted &= low >= highest, highest = std::max(highest, high), areSoft |= strokes.hasSoftSides();
+  }
+  if (isSorted || !areSoft) return {};
+
+  struct Placed {
+    float number;
+    const LineGroup* group;
+    size_t stroke;
+  };
+  std::vector<Placed> placed;
+  for (const LineGroup& group : groups)
+    for (size_t i = 0; i < group.strokes.count(); ++i) placed.push_back({group.strokes.numbers()[i], &group, i});
+  std::ranges::stable_sort(placed, {}, &Placed::number);
+  std::vector<LineGroup> ordered;
+  const LineGroup* last = nullptr;
+  for (const auto& [number, group, stroke] : placed) {
+    if (group != std::exchange(last, group))
+      ordered.push_back({group->kind, group->test, group->amongGlass, {}, {}, {}});
+    ordered.back().strokes.add(group->strokes, stroke);
+  }
+  return ordered;
+}
+
 size_t DeviceGlib::bringSceneForward(std::span<LineGroup> groups) {
   return groups.size() - std::ranges::stable_partition(groups, [](const LineGroup& g) { return g.isInScene(); }).size();
 }
@@ -307,7 +340,8 @@ void DeviceGlib::flushLines(bool more, size_t count) {
   paintGlyphs(groups);
   if (!left) order_.clear();
   const size_t inScene = bringSceneForward(groups);
-  paintWaiting(groups.first(inScene), more || inScene < count);
+  std::vector<LineGroup> ordered = inOrder(groups.first(inScene));
+  paintWaiting(ordered.empty() ? groups.first(inScene) : std::span(ordered), more || inScene < count);
   paintWaiting(groups.subspan(inScene), more);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -143,6 +144,14 @@ void Strokes::append(const Strokes& later) {
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
 }
 
+void Strokes::add(const Strokes& others, size_t one) {
+  const size_t begin = placeOf(others.order_[one]);
+  const size_t end = one + 1 < others.count() ? placeOf(others.order_[one + 1]) : others.words_.size();
+  order_.push_back(uint32_t(words_.size()) | others.order_[one] >> 29 << 29), numbers_.push_back(others.numbers_[one]);
+  words_.insert(words_.end(), others.words_.begin() + ptrdiff_t(begin), others.words_.begin() + ptrdiff_t(end));
+  has_ = others.has_;  // as if all were there: the same shaders draw it
+}
+
 uint64_t Strokes::coverOf(uint32_t stroke, const View& view) const {
   if (stroke >> 29 == Piece::kind) {
     const Piece p = recordOf<Piece>(stroke);
@@ -238,24 +247,13 @@ bool Strokes::slopes(uint32_t stroke) const {
 }
 
 size_t Strokes::sort() {
-  constexpr size_t crowd = 2000;  // of which nobody sees whose soft side lies over whose
-  if (order_.size() < crowd && !std::ranges::is_sorted(numbers_)) {
-    struct Placed {
-      float number;
-      uint32_t stroke;
-      size_t end;
-    };
-    std::vector<Placed> placed;
-    for (size_t i = 0; i < order_.size(); ++i)
-      placed.push_back({numbers_[i], order_[i], i + 1 < order_.size() ? placeOf(order_[i + 1]) : words_.size()});
-    std::ranges::stable_sort(placed, {}, &Placed::number);
-    std::vector<uint32_t> words;
-    words.reserve(words_.size()), order_.clear(), numbers_.clear();
-    for (const Placed& p : placed) {
-      order_.push_back(uint32_t(words.size()) | p.stroke >> 29 << 29), numbers_.push_back(p.number);
-      words.insert(words.end(), words_.begin() + ptrdiff_t(placeOf(p.stroke)), words_.begin() + ptrdiff_t(p.end));
-    }
-    words_ = std::move(words);
+  if (count() < crowd && !std::ranges::is_sorted(numbers_)) {
+    std::vector<size_t> placed(count());
+    std::iota(placed.begin(), placed.end(), size_t(0));
+    std::ranges::stable_sort(placed, {}, [this](size_t i) { return numbers_[i]; });
+    Strokes sorted;
+    for (const size_t i : placed) sorted.add(*this, i);
+    words_.swap(sorted.words_), order_.swap(sorted.order_), numbers_.swap(sorted.numbers_);
   }
   size_t loose = order_.size();
   while (loose && slopes(order_[loose - 1])) --loose;

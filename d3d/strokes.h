@@ -9,6 +9,7 @@
 #include <cstring>
 #include <limits>
 #include <optional>
+#include <span>
 #include <tuple>
 #include <vector>
 
@@ -82,6 +83,7 @@ class Strokes {
   bool hasCharacters() const { return has_.characters; }
   bool hasFaces() const { return has_.faces; }
   bool hasLines() const { return has_.lines; }
+  bool hasSoftSides() const { return has_.softLines || has_.characters; }
   // Between which depths all lines and characters lie; those that slope may lie anywhere.
   struct Depths {
     float far = std::numeric_limits<float>::max(), near = std::numeric_limits<float>::lowest();
@@ -134,6 +136,10 @@ class Strokes {
   gpu::Area pixels(const View& view) const;
   // What came later, in the same view.
   void append(const Strokes& later);
+  void add(const Strokes& others, size_t one);
+  std::span<const float> numbers() const { return numbers_; }  // of each
+  // More of them are a crowd, of which nobody sees whose soft side lies over whose.
+  static constexpr size_t crowd = 2000;
   // Whether lines have several colours, which tell what of them comes first.
   bool differ() const;
 

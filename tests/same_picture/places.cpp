@@ -33,6 +33,25 @@ static const Scene beyond{"faces beyond the border between lines", {.levels = 2,
                             s.show(v);
                           }};
 
+// Clips, which give them another look, come between those that cross.
+static const Scene behindOthers{
+    "lines behind others and a clip", {.levels = 4, .others = 1e-4}, [](Stage& s) {
+      RDView* const v = s.solid();
+      rd_viewWireframe(v, 0, 0);
+      const auto grid = [&](const RDMatSymb* look, double z) {
+        for (double at = -40; at <= 40; at += 10)
+          s.line(v, look, {at, -z, z, at + 9, z, z + 1}), s.line(v, look, {-40, at, z, 40, at + 9, z});
+      };
+      RDElement* const frame = s.begin(s.grey);
+      const double corners[] = {-30, -30, 20, 30, -30, 20, 30, 30, 20, -30, 30, 20};
+      rd_addShape(frame, 4, corners, 1), rd_endElement(frame);
+      rd_defineTransClipFill(v, 1, 0, nullptr, 0, frame);
+      grid(s.red, 30);
+      rd_pushTransClip(v, 1), grid(s.blue, 20), rd_popAll(v);
+      grid(rd_defineMatSymb(0x40A000, 0, 4, 0), 10);
+      s.show(v);
+    }};
+
 // Solids that are laid before or behind everything hide their own backs, and shadows fall on them.
 static void layers(Stage& s, RDView* v) {
   rd_projectDepth(v, -0.5);
