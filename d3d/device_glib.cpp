@@ -186,6 +186,7 @@ void DeviceGlib::beginDepthOnlyPass() {
 
 void DeviceGlib::endNoColorPass(Colourless why) {
   if (drawsDepthAlone()) flushFaces(), flushLines(true);
+  if (why == Colourless::FillDepth) endTogether();
   RDGlibD3D::endNoColorPass(why);
 }
 

@@ -186,10 +186,17 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   struct Step : LineGroup {
     bool underLines = false;  // those that wait go on waiting; else it keeps its order with them
   };
+  // What is drawn together waits for the rest of it.
   void addStep(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
   void addStep(FunctionRef<void(d3d::Strokes&)> add);
+  void endTogether();
+  void place(Step& part);
+  // Makes strokes of an area with its outline, which need no order with others in their plane. False where it has to be
+  // drawn part by part.
+  bool placeOutlined(std::span<Step> parts);
   // The first one in which something may be painted that lies there, of those that take it.
-  Step& stepFor(const d3d::DrawKind& kind, const gpu::Area& pixels, FunctionRef<bool(const Step&)> takes);
+  Step& stepFor(const d3d::DrawKind& kind, const gpu::Area& pixels, FunctionRef<bool(const Step&)> takes,
+                const d3d::Plane* plane = nullptr);
   gpu::Area pixelsAt(const d3d::DrawKind& kind, const Vec3f& low, const Vec3f& high) const;
   void countInSteps(size_t triangles);
   // Faces of one kind wait as all others do, until another one comes that keeps its order with them.
@@ -314,10 +321,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   d3d::FaceBatch glyphAreas_;              // of characters among glass that wait
   d3d::FaceOrder glyphOrder_;
   std::vector<Vec3f> listed_;
-  d3d::FaceBatch over_;  // faces on their way to the lines, or to a step
-  d3d::Strokes laid_;    // strokes on their way to a step
+  d3d::FaceBatch over_;      // faces on their way to the lines
+  Step part_;                // on its way to a step
+  std::vector<Step> parts_;  // of what is drawn together
   std::vector<Step> steps_;
-  d3d::Overlaps overlaps_;  // of the steps
+  d3d::Overlaps overlaps_;              // of the steps
+  std::vector<d3d::Plane> areaPlanes_;  // of areas there
   size_t trianglesInSteps_ = 0;
 
   void noteRefusals();

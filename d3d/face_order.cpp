@@ -4,17 +4,49 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <span>
 
 namespace d3d {
 
 constexpr size_t together = 32;
 
+constexpr float rounding = 0x1p-20f;
+
+static float nearIn(const View& view, float pixel) {
+  const float steps = view.isParallel() && view.depth[0] != 0 ? 0x1p-22f / std::fabs(view.depth[0]) : 0;  // of depths
+  return std::max(pixel / 64, steps);
+}
+
+static bool holds(const Plane& plane, std::span<const Vec3f> places) {
+  const auto& [a, b, c] = plane.corners;
+  const Vec3f normal = cross(b - a, c - a);
+  const float near = plane.near * std::sqrt(dot(normal, normal));
+  return std::ranges::all_of(places, [&](const Vec3f& p) { return std::fabs(dot(normal, p - a)) <= near; });
+}
+
+bool areOne(const Plane& a, const Plane& b) { return holds(a, b.corners) || holds(b, a.corners); }
+
+std::optional<Plane> planeOf(const FaceBatch& faces, const View& view, float pixel) {
+  const auto at = [&](size_t i) { return faces.vertices()[faces.indices()[i]].position; };
+  Plane plane{};
+  float largest = 0, far = 0;
+  std::vector<Vec3f> places;
+  for (size_t i = 0; i < faces.indices().size(); i += 3) {
+    const std::array corners{at(i), at(i + 1), at(i + 2)};
+    const Vec3f normal = cross(corners[1] - corners[0], corners[2] - corners[0]);
+    if (const float size = dot(normal, normal); size > largest) largest = size, plane.corners = corners;
+    for (const Vec3f& p : corners) far = std::max({far, std::fabs(p.x), std::fabs(p.y), std::fabs(p.z)});
+    places.insert(places.end(), corners.begin(), corners.end());
+  }
+  plane.near = std::max(nearIn(view, pixel), rounding * far);
+  return largest > 0 && holds(plane, places) ? std::optional(plane) : std::nullopt;
+}
+
 void FaceOrder::begin(const View& view, const Mat3f& place, float pixel) {
   noted_.clear(), many_.clear(), gathered_ = 0;
   view_ = view, axes_ = transposed(place);
   for (Vec3f& axis : axes_.row) axis = normalized(axis);
-  const float steps = view.isParallel() && view.depth[0] != 0 ? 0x1p-22f / std::fabs(view.depth[0]) : 0;  // of depths
-  near_ = std::max(pixel / 64, steps);
+  near_ = nearIn(view, pixel);
 }
 
 FaceOrder::Box FaceOrder::united(const Box& a, const Box& b) {
@@ -29,15 +61,6 @@ bool FaceOrder::shareAnArea(const Box& a, const Box& b) {
   return (_mm_movemask_ps(_mm_cmpge_ps(common, -near)) & 7) == 7 && std::popcount(longer) > 1;
 }
 
-bool FaceOrder::shareAPlane(const Face& a, const Face& b) {
-  const auto holds = [](const Face& plane, const Face& other) {
-    const Vec3f p = plane.corners[0], normal = cross(plane.corners[1] - p, plane.corners[2] - p);
-    const float near = plane.box.near * std::sqrt(dot(normal, normal));
-    return std::ranges::all_of(other.corners, [&](const Vec3f& q) { return std::fabs(dot(normal, q - p)) <= near; });
-  };
-  return holds(a, b) || holds(b, a);
-}
-
 const FaceOrder::Box& FaceOrder::boxOf(Noted& noted) const {
   if (noted.box) return *noted.box;
   const PackedTurn turned(axes_);
@@ -49,7 +72,6 @@ const FaceOrder::Box& FaceOrder::boxOf(Noted& noted) const {
     low = _mm_min_ps(p, low), high = _mm_max_ps(p, high);
   }
   const Vec3f far = unpacked(_mm_max_ps(high, -low));
-  constexpr float rounding = 0x1p-20f;
   return noted.box.emplace(Box{low, high, std::max(near_, rounding * std::max({far.x, far.y, far.z}))});
 }
 
@@ -84,7 +106,7 @@ bool FaceOrder::meet(Noted& a, Noted& b) {
   if (faces_[0].size() * faces_[1].size() > most) return true;
   return std::ranges::any_of(faces_[0], [this](const Face& f) {
     return std::ranges::any_of(faces_[1],
-                               [&](const Face& g) { return shareAnArea(f.box, g.box) && shareAPlane(f, g); });
+                               [&](const Face& g) { return shareAnArea(f.box, g.box) && areOne(f.plane, g.plane); });
   });
 }
 
@@ -105,9 +127,8 @@ void FaceOrder::collect(Noted& noted, const Box& part, std::vector<Face>& faces)
     const Vec3f normal = cross(b - a, c - a), toEye = view_.isParallel() ? Vec3f{0, 0, 1} : -a;
     const float towards = dot(normal, toEye), side = *noted.turn != 0 ? towards * *noted.turn : std::fabs(towards);
     // Seen along its plane a face covers no pixel.
-    constexpr float rounding = 0x1p-20f;
     if (side > rounding * std::sqrt(dot(normal, normal) * dot(toEye, toEye)) && shareAnArea(box, part))
-      faces.push_back({{unpacked(p), unpacked(q), unpacked(r)}, box});
+      faces.push_back({{{unpacked(p), unpacked(q), unpacked(r)}, part.near}, box});
   });
 }
 

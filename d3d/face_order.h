@@ -2,6 +2,7 @@
 // other. There the later one is seen.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <optional>
 #include <vector>
@@ -19,6 +20,16 @@ struct FaceGroup {
   FaceBatch::End begin{}, end{};
   bool hasHoles = false;  // in their textures
 };
+
+// Tells a plane by a face in it. Places that are not further from each other than `near` are one.
+struct Plane {
+  std::array<Vec3f, 3> corners;
+  float near;
+};
+// Whether one of the faces lies in the plane of the other.
+bool areOne(const Plane& a, const Plane& b);
+// The plane of faces that lie in one, where a pixel of the view is so wide.
+std::optional<Plane> planeOf(const FaceBatch& faces, const View& view, float pixel);
 
 class FaceOrder {
  public:
@@ -43,7 +54,7 @@ class FaceOrder {
     std::optional<float> turn{};
   };
   struct Face {
-    Vec3f corners[3];
+    Plane plane;
     Box box;
   };
   struct Many {
@@ -53,7 +64,6 @@ class FaceOrder {
 
   static Box united(const Box& a, const Box& b);
   static bool shareAnArea(const Box& a, const Box& b);
-  static bool shareAPlane(const Face& a, const Face& b);
   const Box& boxOf(Noted& noted) const;
   float turnOf(const FaceGroup& group) const;
   bool meet(Noted& a, Noted& b);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "platform/gpu/gpu.h"
 
 namespace d3d {
@@ -16,15 +17,18 @@ class Overlaps {
 
   // Nothing lies anywhere.
   void begin(int32_t width, int32_t height);
-  // What lies there from now on has this number, which is not below the last one there.
-  void add(const gpu::Area& pixels, size_t number) { added_.push_back({pixels, number}); }
+  // What lies there from now on has this number, which is not below the last one there, and that of its plane, or 0.
+  void add(const gpu::Area& pixels, size_t number, uint16_t plane = 0) { added_.push_back({pixels, number, plane}); }
   // The last number that has any of these pixels, or 0.
   size_t last(const gpu::Area& pixels);
+  // Whether this holds for the planes of all that has the last number there.
+  bool holdsForLast(const gpu::Area& pixels, size_t last, FunctionRef<bool(uint16_t plane)> holds) const;
 
  private:
   struct Added {
     gpu::Area pixels;
     size_t number;
+    uint16_t plane;
   };
   struct Part {
     int left, top, right, bottom;
@@ -36,9 +40,16 @@ class Overlaps {
   std::vector<Added> added_;  // most are never asked for
   int side_ = 1;              // of large pictures one cell has some pixels
   int columns_ = 0, rows_ = 0;
-  std::vector<uint16_t> cells_;   // they are emptied seldom: what is not above `before_` was there before
-  size_t before_ = 0, used_ = 0;  // used_: the last number of all
-  size_t everywhere_ = 0;         // the last of the large ones, which would take long
+  // The upper half of each has its number, the lower one the plane. They are emptied seldom: what is not above
+  // `before_` was there before.
+  std::vector<uint32_t> cells_;
+  size_t before_ = 0;
+  struct Last {
+    size_t number = 0;
+    uint16_t plane = 0;  // 0 where it has several
+    void add(const Added& added);
+  };
+  Last used_, everywhere_;  // of all, and of the large ones, which would take long
 };
 
 }  // namespace d3d

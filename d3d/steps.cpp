@@ -1,8 +1,12 @@
 // Draws that keep their order where they overlap on the screen, and share a step of the painting where they don't.
 #include <algorithm>
+#include <limits>
+#include <optional>
+#include <utility>
 
 #include "base/restore.h"
 #include "d3d/device_glib.h"
+#include "draw/draw_context.h"
 
 // Without those beside them.
 gpu::Area DeviceGlib::pixelsAt(const d3d::DrawKind& kind, const Vec3f& low, const Vec3f& high) const {
@@ -13,43 +17,87 @@ gpu::Area DeviceGlib::pixelsAt(const d3d::DrawKind& kind, const Vec3f& low, cons
 void DeviceGlib::addStep(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add) {
   if (!frame_) return;
   if (vertices > d3d::FaceBatch::mostVertices) flushFaces();  // it may be painted in parts
-  const AtExit clear([this] { over_.clear(); });
-  add(over_);
-  if (over_.empty()) return;
-  const gpu::Area pixels = pixelsAt(kind, over_.low(), over_.high());
-  const size_t triangles = over_.indices().size() / 3;
-  Step& step = stepFor(kind, pixels, [this](const Step& s) {
-    return !s.faces.empty() && s.faces.lit() == over_.lit() && s.faces.hasRoom(over_.vertices().size()) &&
-           s.faces.indices().size() / 3 < device_->portion();
-  });
-  step.faces.empty() ? std::swap(step.faces, over_) : step.faces.append(over_);
-  countInSteps(triangles);
+  Step& part = keepsTogether ? parts_.emplace_back() : part_;
+  part.kind = kind, add(part.faces);
+  if (keepsTogether) return wait();
+  if (!part.faces.empty()) place(part);
+  part.faces.clear();
 }
 
 void DeviceGlib::addStep(FunctionRef<void(d3d::Strokes&)> add) {
-  const AtExit clear([this] { laid_.clear(); });
-  add(laid_);
-  if (laid_.empty()) return;
-  const d3d::DrawKind kind = kindOfStrokes(d3d::LineTest::ByDepth);
-  const size_t triangles = 2 * laid_.count();
-  Step& step = stepFor(kind, laid_.pixels(viewOf(kind)),
-                       [this](const Step& s) { return s.faces.empty() && s.strokes.areLike(laid_); });
-  step.strokes.empty() ? std::swap(step.strokes, laid_) : step.strokes.append(laid_);
-  countInSteps(triangles);
+  Step& part = parts_.emplace_back();
+  part.kind = kindOfStrokes(d3d::LineTest::ByDepth), add(part.strokes);
+}
+
+void DeviceGlib::endTogether() {
+  std::vector<Step> parts = std::exchange(parts_, {});
+  std::erase_if(parts, [](const Step& part) { return part.empty(); });
+  if (placeOutlined(parts)) return;
+  for (Step& part : parts) place(part);
+}
+
+void DeviceGlib::place(Step& part) {
+  if (part.faces.empty()) {
+    countInSteps(2 * part.strokes.count());
+    Step& step = stepFor(part.kind, part.strokes.pixels(viewOf(part.kind)),
+                         [&](const Step& s) { return s.faces.empty() && s.strokes.areLike(part.strokes); });
+    return step.strokes.empty() ? std::swap(step.strokes, part.strokes) : step.strokes.append(part.strokes);
+  }
+  const d3d::FaceBatch& faces = part.faces;
+  countInSteps(faces.indices().size() / 3);
+  Step& step = stepFor(part.kind, pixelsAt(part.kind, faces.low(), faces.high()), [&](const Step& s) {
+    return !s.faces.empty() && s.faces.lit() == faces.lit() && s.faces.hasRoom(faces.vertices().size()) &&
+           s.faces.indices().size() / 3 < device_->portion();
+  });
+  step.faces.empty() ? std::swap(step.faces, part.faces) : step.faces.append(faces);
+}
+
+bool DeviceGlib::placeOutlined(std::span<Step> parts) {
+  constexpr size_t few = 3000;  // many take less time in a draw of their own
+  d3d::Strokes area;
+  const d3d::DrawKind* kind = nullptr;  // of the outline
+  std::optional<d3d::Plane> plane;
+  gpu::Area pixels;
+  for (const Step& part : parts) {
+    const d3d::FaceBatch& faces = part.faces;
+    if (!faces.empty() && !part.kind.colour) continue;  // their depths, which the strokes leave
+    if (!faces.empty()) {
+      if (kind || !area.empty() || faces.lit() || part.kind.texture.texture || faces.indices().size() > few)
+        return false;
+      area.add(faces, part.kind.blend == gpu::Blend::Off);
+      plane = planeOf(faces, viewOf(part.kind), 1 / context_->renderState->pixelsPerUnit[0]);
+      pixels = pixelsAt(part.kind, faces.low(), faces.high());
+      continue;
+    }
+    if (area.empty() || part.strokes.hasCharacters() || (kind && *kind != part.kind)) return false;
+    kind = &part.kind, area.append(part.strokes), pixels = d3d::around(pixels, part.strokes.pixels(viewOf(*kind)));
+  }
+  if (!kind || !kind->depth.write || (kind->depth.stencil && kind->depth.writeMask)) return false;
+  area.layAreas();
+  countInSteps(2 * area.count());
+  Step& step = stepFor(
+      *kind, pixels, [&](const Step& s) { return s.faces.empty() && s.strokes.areLike(area); },
+      plane ? &*plane : nullptr);
+  step.strokes.empty() ? std::swap(step.strokes, area) : step.strokes.append(area);
+  return true;
 }
 
 DeviceGlib::Step& DeviceGlib::stepFor(const d3d::DrawKind& kind, const gpu::Area& pixels,
-                                      FunctionRef<bool(const Step&)> takes) {
-  if (steps_.size() == d3d::Overlaps::most) paintSteps();
+                                      FunctionRef<bool(const Step&)> takes, const d3d::Plane* plane) {
+  if (steps_.size() == d3d::Overlaps::most || areaPlanes_.size() == std::numeric_limits<uint16_t>::max()) paintSteps();
   if (steps_.empty()) beginSteps();
   const auto isLike = [&](const Step& s) { return s.underLines == keepsTogether && s.kind == kind && takes(s); };
-  // Faces keep their order within a step, too.
-  const auto mayJoin = [&](const Step& s) { return !s.faces.empty() && isLike(s); };
   size_t i = overlaps_.last(pixels);
+  const auto isPlane = [&](uint16_t number) { return number && areOne(areaPlanes_[number - 1], *plane); };
+  // Faces keep their order within a step, too, and so do areas in one plane.
+  const auto mayJoin = [&](const Step& s) {
+    return isLike(s) && (!s.faces.empty() || (plane && overlaps_.holdsForLast(pixels, i, isPlane)));
+  };
   if (i && mayJoin(steps_[i - 1])) --i;
   while (i < steps_.size() && !isLike(steps_[i])) ++i;
   if (i == steps_.size()) steps_.emplace_back().kind = kind, steps_[i].underLines = keepsTogether;
-  overlaps_.add(pixels, i + 1);
+  if (plane && !isPlane(uint16_t(areaPlanes_.size()))) areaPlanes_.push_back(*plane);
+  overlaps_.add(pixels, i + 1, plane ? uint16_t(areaPlanes_.size()) : uint16_t(0));
   return steps_[i];
 }
 
@@ -79,7 +127,9 @@ void DeviceGlib::countInSteps(size_t triangles) {
 }
 
 void DeviceGlib::paintSteps() {
-  trianglesInSteps_ = 0;
+  for (Step& part : std::exchange(parts_, {}))
+    if (!part.empty()) place(part);
+  trianglesInSteps_ = 0, areaPlanes_.clear();
   for (Step& step : std::exchange(steps_, {})) {
     if (!step.underLines) {
       paintFaces(step.kind, step.faces);

@@ -94,7 +94,7 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   if (!task.hides && byDepth) return addInOrder(0, count), plan;
   if (!byDepth && !(task.hides && task.colours && goesUnder)) return add({0, count, All, all}), plan;
   if (!task.colours) return add({0, count, Depth, all}), plan;
-  if (!byDepth) return addWithoutDepths(0, count), plan;
+  if (!byDepth || has_.areas) return addWithoutDepths(0, count), plan;
 
   // Where lines may cross at different depths, soft edges come last: so they lie over what is behind them.
   const auto addLines = [&](size_t from, size_t to) {

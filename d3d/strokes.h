@@ -95,7 +95,7 @@ class Strokes {
   // Whether both are drawn alike, down to the last bit of their depths.
   bool areLike(const Strokes& other) const {
     const auto look = [](const Strokes& s) {
-      return std::tuple(s.has_.alike, s.has_.characters, s.has_.faces, s.has_.softLines, s.has_.slopes);
+      return std::tuple(s.has_.alike, s.has_.characters, s.has_.faces, s.has_.areas, s.has_.softLines, s.has_.slopes);
     };
     return look(*this) == look(other);
   }
@@ -120,6 +120,8 @@ class Strokes {
     std::memcpy(&words_[at], weights, words * sizeof words_[0]);
   }
   void add(const FaceBatch& faces, bool opaque);
+  // Areas with their outlines, which would sink into them: all leave their depths last.
+  void layAreas() { has_.areas = true; }
   // Some may slope, though none does in the part of the picture that is painted: that looks as in the whole.
   void lieInSpace() { has_.slopes = true; }
   // Leaves out what is not seen in a picture of this size.
@@ -240,7 +242,7 @@ class Strokes {
   std::vector<float> numbers_;           // and that of the draw
   float number_ = 0;                     // of those that follow
   struct {
-    bool characters = false, faces = false, lines = false, softLines = false;
+    bool characters = false, faces = false, areas = false, lines = false, softLines = false;
     Depths depths;
     bool space = false, slopes = false;  // not all lines lie at one level, or some at none
     float level = 0;

@@ -2,6 +2,7 @@
 // layer by layer, each with a part for itself.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -38,6 +39,11 @@ struct Projector {
 gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high);
 inline bool meet(const gpu::Area& a, const gpu::Area& b) {
   return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+}
+
+inline gpu::Area around(const gpu::Area& a, const gpu::Area& b) {
+  const int32_t x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+  return {x, y, std::max(a.x + a.width, b.x + b.width) - x, std::max(a.y + a.height, b.y + b.height) - y};
 }
 
 // Where points of a parallel view lie on the screen, the middles of pixels at whole numbers. None in perspective.

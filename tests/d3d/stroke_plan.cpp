@@ -54,6 +54,7 @@ struct Row {
   std::vector<AnyStroke> strokes;
   Strokes::Task task;
   std::vector<Step> steps;
+  bool areAreas = false;
 };
 
 TEST(StrokePlan, LeavesNoHaloInFewSteps) {
@@ -86,6 +87,11 @@ TEST(StrokePlan, LeavesNoHaloInFewSteps) {
        {},
        {{0, 1, All, None, false}, {0, 1, Depth}, {1, 2, All, None, false}, {1, 2, Depth}}},
       {"a fill under a line", {face(), line(0.5f)}, {}, {{0, 2, All}}},
+      {"fills and their outlines",
+       {face(), line(0.4f), face(), line(0.4f)},
+       {},
+       {{0, 4, All, None, false}, {0, 4, Depth}},
+       true},
       {"many fills", manyFaces, {}, {{0, 500, All, Faces, true, true}}},
       {"depths alone", {line(0.5f)}, {.colours = false, .more = true}, {{0, 1, Depth, Solid}}},
       {"marks", crossing, {.hides = false, .more = true, .loose = 0}, {{0, 2, All, Solid}}},
@@ -113,6 +119,7 @@ TEST(StrokePlan, LeavesNoHaloInFewSteps) {
   for (const Row& row : rows) {
     Strokes strokes;
     for (const AnyStroke& any : row.strokes) std::visit([&](const auto& stroke) { strokes.add(stroke); }, any);
+    if (row.areAreas) strokes.layAreas();
     EXPECT_EQ(strokes.plan(row.task, 0, strokes.count(), view, {96, 64}).steps, row.steps) << row.name;
   }
 }

@@ -334,6 +334,31 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
   }
 }
 
+// In a tilted plane, too, nothing of those below shines through.
+TEST_P(Device, OutlinedAreasLieOverThoseOfTheirPlaneThatCameBefore) {
+  const double eye[] = {48, -60, 90}, ahead[] = {0, 0.7, -0.7}, up[] = {0, 0.7, 0.7};
+  constexpr int count = 60;
+  const auto paint = [&](int first) {
+    BoundView window(96, 64);
+    rd_defineCamera(window.view, eye, ahead, up, -48, 48, -32, 32, 10, 300, 120, 0);
+    rd_viewWireframe(window.view, 0, 1);
+    for (int i = first; i <= count; ++i) {
+      const double x = i < count ? i * 7 % 60 : 10, y = i < count ? i * 11 % 50 : 5, w = i < count ? 20 : 70, z = x / 5;
+      const double corners[] = {x, y, z, x + w, y, z + w / 5, x + w, y + w, z + w / 5, x, y + w, z};
+      window.element(rd_defineMatSymb(0x0000FF, i < count ? 0x00FF00 : 0xFF8000, 1, 0),
+                     [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    }
+    window.paint();
+    const uint64_t before = device->totals().all.draws;
+    const Picture picture = window.paint();
+    EXPECT_LT(device->totals().all.draws - before, 10u);
+    return picture;
+  };
+  const Picture all = paint(0), last = paint(count);
+  EXPECT_GT(last.count(0x0080FF), 1000u);
+  EXPECT_EQ(all.count(0x0080FF), last.count(0x0080FF));
+}
+
 // Solids that touch and sheets in one plane, with and without a texture by turns.
 TEST_P(Device, FacesByTurnsTakeFewDrawsAndKeepTheirOrderInAPlane) {
   const double eye[] = {80, -60, 90}, ahead[] = {-50, 60, -90}, up[] = {0, 0, 1};
