@@ -45,13 +45,14 @@ bool DeviceGlib::makeShaders(std::initializer_list<gpu::Shader> shaders, const c
 }
 
 void DeviceGlib::prepareLater(const std::vector<gpu::DrawFamily>& own) {
+  constexpr size_t few = 8;  // for most first pictures
   std::vector<gpu::DrawFamily> strokes, all;
   d3d::Strokes::addFamilies(strokes);
-  d3d::Volumes::addFamilies(all), addGroundFamilies(all);  // they take no time
   // Both have the usual ones first.
   for (size_t i = 0; i < std::max(own.size(), strokes.size()); ++i) {
-    if (i < strokes.size()) all.push_back(strokes[i]);
+    if (i == few) d3d::Volumes::addFamilies(all), addGroundFamilies(all);
     if (i < own.size()) all.push_back(own[i]);
+    if (i < strokes.size()) all.push_back(strokes[i]);
   }
   gpu::prepareLater(*device_, std::move(all));
 }

@@ -342,25 +342,22 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
   constexpr std::array picture{Format::BGRA8, Format::None, Format::None, Format::None};
   using enum LineTest;
   const auto addByDepth = [&](Alike alike) {
-    for (const Part part : {Part::Deep, Part::Soft}) add(ByDepth, part, alike, Blend::Over, picture);
-    add(ByDepth, Part::Depth, alike, Blend::NoColour, picture);
     add(ByDepth, Part::All, alike, Blend::Over, picture);
+    add(ByDepth, Part::Depth, alike, Blend::NoColour, picture);
+    for (const Part part : {Part::Deep, Part::Soft}) add(ByDepth, part, alike, Blend::Over, picture);
   };
   const auto addWhereSeen = [&](size_t painted) {
-    for (const LineTest test : {Seen, Behind, Before}) {
-      add(test, Part::All, Alike::None, Blend::Over, picture, painted);
-      add(test, Part::Depth, Alike::None, Blend::NoColour, picture, painted);
-    }
+    for (const Part part : {Part::All, Part::Depth})
+      for (const LineTest test : {Behind, Before, Seen})
+        add(test, part, Alike::None, part == Part::All ? Blend::Over : Blend::NoColour, picture, painted);
     add(Hidden, Part::All, Alike::None, Blend::Over, picture, painted);
   };
-  // Drawings, then lines in space, then edges.
-  add(ByDepth, Part::All, Alike::None, Blend::Over, picture);
-  add(ByDepth, Part::Depth, Alike::None, Blend::NoColour, picture);
-  addByDepth(Alike::Solid);
+  // Lines, drawings, edges.
+  add(ByDepth, Part::All, Alike::Solid, Blend::Over, picture);
+  addByDepth(Alike::None);
   add(Middle, Part::All, Alike::None, Blend::NoColour, {});
-  addWhereSeen(0), addWhereSeen(overPainted);
+  addWhereSeen(0), addByDepth(Alike::Solid), addWhereSeen(overPainted);
   addByDepth(Alike::Pieces), addByDepth(Alike::Thin);
-  for (const Part part : {Part::Deep, Part::Soft}) add(ByDepth, part, Alike::None, Blend::Over, picture);
   for (const Blend blend : {Blend::Off, Blend::Over}) add(ByDepth, Part::All, Alike::Faces, blend, picture);
   add(ByDepth, Part::Depth, Alike::Faces, Blend::NoColour, picture);
   for (const Part part : {Part::All, Part::Deep})

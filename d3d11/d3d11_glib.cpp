@@ -12,7 +12,8 @@
 namespace shaders = d3d11::shaders;
 using d3d11::Layer;
 
-// The textures are like those of a window, whose sides are seldom powers of two.
+// With the first draw drivers load what they need for all. The textures are like those of a window, whose sides are
+// seldom powers of two.
 void D3D11Glib::prepare() {
   constexpr int32_t side = 3;
   const auto make = [&](gpu::Format format) {
@@ -22,23 +23,14 @@ void D3D11Glib::prepare() {
   DeviceScratch scratch;
   using enum DeviceScratch::Use;
   if (!colour || !depth || !scratch.grow(*device_, {Type, Normals, Owns}, side, side)) return;
-  gpu::Texture* const layer[] = {scratch.on(*device_, Type), scratch.on(*device_, Normals), scratch.on(*device_, Owns)};
+  const auto layer = [&](DeviceScratch::Use use) { return gpu::Target{scratch.on(*device_, use)}; };
   gpu::Draw draw;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[0], draw.layout = &d3d::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
-  draw.targets = {{{{colour.get()}}}, depth.get()};
+  draw.targets = {{{{colour.get()}, layer(Type), layer(Normals), layer(Owns)}}, depth.get()};
   device_->prepare(draw);
-  prepareLater(families());  // also what follows
-  draw.targets.colours = {{{colour.get()}, {layer[0]}, {layer[1]}, {layer[2]}}};
-  device_->prepare(draw);
-
-  gpu::Draw merge;
-  merge.vertex = &d3d::screen::vertex, merge.pixel = &shaders::merge[0];
-  const gpu::Texture* const read[] = {depth.get(), layer[0], layer[1], layer[2]};
-  for (size_t i = 0; i < std::size(read); ++i) merge.textures[i].texture = read[i];
-  merge.targets = {{{{colour.get()}}}, nullptr};
-  device_->prepare(merge);
   device_->flush();
+  prepareLater(families());
 }
 
 // The usual ones first.
@@ -62,7 +54,12 @@ std::vector<gpu::DrawFamily> D3D11Glib::families() const {
   constexpr std::array layer{BGRA8, RG32U, RG32F, RGBA8}, measured{RGBA32F, RG32U, RG32F, RGBA8};
   constexpr uint32_t texels[] = {0, shaders::Textured, shaders::Textured | shaders::Recoloured};
 
-  addMerges(BGRA8, 0);
+  addMerges(BGRA8, 0), add(0, {BGRA8}, Blend::Off);
+  all.push_back({.vertex = d3d::screen::vertex,
+                 .pixel = d3d::screen::pixel,
+                 .colours = {RGBA8},
+                 .depth = true,
+                 .blend = Blend::Add});  // counts shadows
   all.push_back(
       {.vertex = shaders::surfaceVertex, .layout = &d3d::FaceBatch::layout, .depth = true, .blend = Blend::NoColour});
   for (const uint32_t t : texels) {
@@ -80,11 +77,6 @@ std::vector<gpu::DrawFamily> D3D11Glib::families() const {
       add(t | light, layer, Blend::Over);  // glass with antialiasing
   }
   d3d11::Antialias::addFamilies(all);
-  all.push_back({.vertex = d3d::screen::vertex,
-                 .pixel = d3d::screen::pixel,
-                 .colours = {RGBA8},
-                 .depth = true,
-                 .blend = Blend::Add});
   for (const uint32_t t : texels) add(t, measured, Blend::Off);
   for (const uint32_t gamma : {0u, CorrectsGamma}) addMerges(RGBA32F, gamma);
   return all;

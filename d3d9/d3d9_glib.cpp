@@ -62,6 +62,9 @@ std::vector<gpu::DrawFamily> D3D9Glib::families() {
         {.vertex = d3d::screen::vertex, .pixel = light, .colours = {target}, .depth = depth, .blend = Blend::Add});
   };
   constexpr uint32_t texels[] = {0, Textured, Textured | Recoloured};
+  // Light with shadows, and glass.
+  add(0, Format::RGBA16, Blend::Off), addLight(lightShaders[0], Format::RGBA16, true);
+  addLight(lightShaders[0], Format::BGRA8, false), add(0, Format::BGRA8, Blend::Over);
   for (const uint32_t gamma : {0u, CorrectsGamma})
     for (const uint32_t t : texels) {
       for (const Blend blend : {Blend::Off, Blend::Over, Blend::NoColour}) add(t | gamma, Format::BGRA8, blend);
@@ -70,7 +73,6 @@ std::vector<gpu::DrawFamily> D3D9Glib::families() {
     }
   for (const gpu::Shader& light : lightShaders)
     for (const bool shadow : {true, false}) addLight(light, Format::RGBA16, shadow);
-  addLight(lightShaders[0], Format::BGRA8, false);
   for (const uint32_t t : texels) add(t, Format::RGBA32F, Blend::Off);  // light that is measured
   return all;
 }

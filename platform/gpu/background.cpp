@@ -4,19 +4,22 @@
 
 #include <atomic>
 #include <exception>
+#include <list>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include "base/signals_blocked.h"
 
 namespace gpu {
 
 struct Background::Worker {
+  struct Hand {
+    std::atomic<bool> hasEnded = false;
+    std::thread thread;
+  };
   const pid_t process = getpid();  // a forked child has no such thread
   std::atomic<bool> ends = false;
-  std::function<bool()> step;
-  std::vector<std::thread> threads;
+  std::list<Hand> hands;
 };
 
 Background::Background() = default;
@@ -24,16 +27,28 @@ Background::~Background() { stop(); }
 
 void Background::start(unsigned threads, std::function<bool()> step) {
   stop();
+  add(threads, std::move(step));
+}
+
+void Background::add(unsigned threads, std::function<bool()> step) {
   const SignalsBlocked here;
   try {
-    worker_ = std::make_unique<Worker>();
-    worker_->step = std::move(step), worker_->threads.reserve(threads);
-    while (worker_->threads.size() < threads)
-      worker_->threads.emplace_back([&worker = *worker_] {
+    if (!worker_) worker_ = std::make_unique<Worker>();
+    std::list<Worker::Hand>& hands = worker_->hands;
+    for (auto hand = hands.begin(); hand != hands.end();)
+      if (hand->hasEnded)
+        hand->thread.join(), hand = hands.erase(hand);
+      else
+        ++hand;
+    for (; threads > 0; --threads) {
+      Worker::Hand& hand = hands.emplace_back();
+      hand.thread = std::thread([&hand, &ends = worker_->ends, step] {
         try {
-          while (!worker.ends && worker.step()) {}
+          while (!ends && step()) {}
         } catch (const std::exception&) {}  // without memory: who needs it makes it
+        hand.hasEnded = true;
       });
+    }
   } catch (const std::exception&) {}
 }
 
@@ -41,7 +56,8 @@ void Background::stop() {
   if (!worker_) return;
   if (worker_->process != getpid()) return void(worker_.release());  // nobody can end it
   worker_->ends = true;
-  for (std::thread& thread : worker_->threads) thread.join();
+  for (Worker::Hand& hand : worker_->hands)
+    if (hand.thread.joinable()) hand.thread.join();
   worker_.reset();
 }
 

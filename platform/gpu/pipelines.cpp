@@ -123,19 +123,21 @@ void Pipelines::prepareLater(std::vector<DrawFamily> families) {
   later_.clear(), next_ = soon_ = soonEnd_ = 0;
   for (const DrawFamily& family : families) {
     Made& made = placeOf(keyOf(family)).first;
-    later_.push_back({family, &made}), made.after = later_.size();
+    later_.push_back({family, &made});
+    if (!made.after) made.after = later_.size();
   }
   if (!core_.compilesAhead) return;
   constexpr unsigned most = 4;
-  core_.background.start(std::clamp(std::thread::hardware_concurrency() / 2, 1u, most), [this] { return makeNext(); });
+  threads_ = std::clamp(std::thread::hardware_concurrency() / 2, 1u, most);
+  core_.background.start(threads_, [this] { return makeNext(next_, later_.size()); });
 }
 
-bool Pipelines::makeNext() {
+bool Pipelines::makeNext(size_t& next, const size_t& end) {
   Later* now = nullptr;
   {
     const std::lock_guard hold(lock_);
-    while (!now && next_ < later_.size()) {
-      Later& later = later_[soon_ < soonEnd_ ? soon_++ : next_++];
+    while (!now && next < end) {
+      Later& later = later_[next++];
       if (!std::exchange(later.begun, true)) now = &later;
     }
   }
@@ -145,8 +147,12 @@ bool Pipelines::makeNext() {
 
 void Pipelines::hurryAfter(const Made& made) {
   constexpr size_t many = 12;
-  const std::lock_guard hold(lock_);
-  if (made.after) soon_ = made.after, soonEnd_ = std::min(soon_ + many, later_.size());
+  if (!made.after || !core_.compilesAhead) return;
+  {
+    const std::lock_guard hold(lock_);
+    soon_ = made.after, soonEnd_ = std::min(soon_ + many, later_.size());
+  }
+  core_.background.add(threads_, [this] { return makeNext(soon_, soonEnd_); });
 }
 
 const Pipeline* Pipelines::find(const Draw& draw) {

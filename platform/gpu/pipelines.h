@@ -75,7 +75,8 @@ class Pipelines {
   std::unordered_map<const uint32_t*, Module> modules_;
   std::unordered_map<PipelineKey, Made, Hash> made_;
   std::vector<Later> later_;
-  size_t next_ = 0, soon_ = 0, soonEnd_ = 0;  // of those; `soon_` comes first
+  size_t next_ = 0, soon_ = 0, soonEnd_ = 0;  // of those
+  unsigned threads_ = 0;
   uint64_t unforeseen_ = 0;
   PipelineKey lastKey_{};
   const Pipeline* last_ = nullptr;
@@ -86,8 +87,8 @@ class Pipelines {
   // False when somebody else makes it, or has made it.
   bool make(Made& made, const DrawFamily& family);
   Pipeline make(const DrawFamily& family);
-  bool makeNext();
-  // What is named right after one is mostly drawn with it, and is made next.
+  bool makeNext(size_t& next, const size_t& end);  // of `later_`
+  // What is named right after one is mostly drawn with it: more threads make that meanwhile.
   void hurryAfter(const Made& made);
 };
 
