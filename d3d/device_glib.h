@@ -189,6 +189,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // What is drawn together waits for the rest of it.
   void addStep(const d3d::DrawKind& kind, size_t vertices, FunctionRef<void(d3d::FaceBatch&)> add);
   void addStep(FunctionRef<void(d3d::Strokes&)> add);
+  // Whether lines come by turns with faces that need draws of their own, and keep their order with them.
+  bool comeBetweenFaces();
   void endTogether();
   void place(Step& part);
   // Makes strokes of an area with its outline, which need no order with others in their plane. False where it has to be

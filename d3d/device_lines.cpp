@@ -126,7 +126,7 @@ d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test, bool pixelsAsk, bool am
 
 template <class Plan>
 void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass) {
-  if (keepsTogether && test == d3d::LineTest::ByDepth) return addStep(plan);
+  if (test == d3d::LineTest::ByDepth && (keepsTogether || comeBetweenFaces())) return addStep(plan);
   d3d::Strokes& strokes = strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
   strokes.number(test == d3d::LineTest::ByDepth ? numberOf(points, transform) : 0);

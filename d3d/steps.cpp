@@ -25,8 +25,23 @@ void DeviceGlib::addStep(const d3d::DrawKind& kind, size_t vertices, FunctionRef
 }
 
 void DeviceGlib::addStep(FunctionRef<void(d3d::Strokes&)> add) {
-  Step& part = parts_.emplace_back();
+  Step& part = keepsTogether ? parts_.emplace_back() : part_;
   part.kind = kindOfStrokes(d3d::LineTest::ByDepth), add(part.strokes);
+  if (keepsTogether) return;
+  if (!context_->renderState->view2d) part.strokes.lieInSpace();
+  if (!part.strokes.empty()) place(part);
+  part.strokes.clear();
+}
+
+bool DeviceGlib::comeBetweenFaces() {
+  if (pass_ != d3d::Pass::InOrder) return false;
+  const auto drawsAlone = [](const d3d::DrawKind& kind, const d3d::FaceBatch& faces) {
+    return faces.lit() || kind.texture.texture;
+  };
+  const auto* const alone = faces_.alone();
+  const bool come = (alone && drawsAlone(alone->kind, alone->faces)) ||
+                    std::ranges::any_of(steps_, [&](const Step& s) { return drawsAlone(s.kind, s.faces); });
+  return come && kindOfStrokes(d3d::LineTest::ByDepth).pass == d3d::Pass::InOrder;
 }
 
 void DeviceGlib::endTogether() {
@@ -132,7 +147,8 @@ void DeviceGlib::paintSteps() {
   trianglesInSteps_ = 0, areaPlanes_.clear();
   for (Step& step : std::exchange(steps_, {})) {
     if (!step.underLines) {
-      paintFaces(step.kind, step.faces);
+      step.faces.empty() ? strokesFor(step.kind, d3d::LineTest::ByDepth).append(step.strokes)
+                         : paintFaces(step.kind, step.faces);
       continue;
     }
     finishLayers();

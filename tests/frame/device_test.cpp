@@ -311,6 +311,8 @@ TEST_P(Device, WhatComesByTurnsSharesItsDraws) {
     uint64_t draws;
   } cases[] = {{"tilted areas with outlines", outline, [&](RDView* v) { tilted(v), rd_viewWireframe(v, 0, 1); }, 20},
                {"icons of two kinds", icon, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 10},
+               {"icons and lines", [&](RDElement* e, int i, const double* at) { i % 2 ? line(e, at) : icon(e, 0, at); },
+                [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 15},
                {"boxes with many textures", box, [](RDView* v) { rd_viewSmooth(v, 0, 0x8000000C); }, textures + 5},
                {"clear areas and lines", clear, [&](RDView* v) { tilted(v), rd_viewWireframe(v, 0, 0); }, 20},
                {"and from above", clear, [](RDView* v) { rd_viewWireframe(v, 0, 0); }, 20},
