@@ -357,9 +357,9 @@ void DeviceGlib::paintWaiting(std::span<LineGroup> groups, bool more) {
   const gpu::Texture* const lines = asks ? depthsOfLines(groups) : nullptr;
   const gpu::Texture* const painted = asks ? depthsOfPainted(groups) : nullptr;
   const auto meetsLaterFaces = [&](size_t i) {
-    const gpu::Area area = groups[i].place(viewOf(groups[i].kind));
+    const auto place = [this](LineGroup& g) { return g.place(viewOf(g.kind)); };  // many lines take long to measure
     return std::ranges::any_of(groups.subspan(i + 1, std::min(farthest, groups.size() - i - 1)), [&](LineGroup& later) {
-      return later.hasFaces() && d3d::meet(later.place(viewOf(later.kind)), area);
+      return later.hasFaces() && d3d::meet(place(later), place(groups[i]));
     });
   };
   // What hides a line does not hide it from those that are seen.

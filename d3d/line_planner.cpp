@@ -7,7 +7,7 @@
 #include "draw/guarded.h"
 #include "draw/pass_state.h"
 #include "kelvor/glyph_masks.h"
-#include "kelvor/raster/line.h"
+#include "kelvor/raster/line_plan.h"
 
 namespace d3d {
 
@@ -166,6 +166,16 @@ uint32_t LinePlanner::colourOf(const Point& c) const {
 }
 
 void LinePlanner::lines(std::span<const Vec3f> places, bool strip, const kelvor::LineJoint& start) {
+  if (strip && state_.smoothed) {  // as most lines are: that takes less
+    kelvor::LineJoint joint = start;
+    for (size_t i = 1; i < places.size(); ++i) {
+      const Vec3f &a = places[i - 1], &b = places[i];
+      const kelvor::LineJoint::Share share = joint.pass({a.x, a.y}, {b.x, b.y}, true);
+      const kelvor::Steps w = kelvor::laid<true>(a, b, state_, true, share, {});
+      if (w.begin < w.end) add(a, b, w, colour_, colour_);
+    }
+    return;
+  }
   kelvor::forEachSegment(
       places, start, state_.smoothed,
       [&](const Corner& from, const Corner& to, const kelvor::LinePattern& solid) { segment(from, to, strip, solid); });
@@ -179,6 +189,12 @@ void LinePlanner::segment(const Corner& a, const Corner& b, bool strip, const ke
   Corner from = a, to = b;
   const kelvor::Steps w = kelvor::plan(from, to, state_, strip, pattern);
   if (w.begin >= w.end) return;
+  if (!coloured_) return add(placeOf(from), placeOf(to), w, colour_, colour_);
+  const kelvor::Ramp colour(from, to, w.count);
+  add(placeOf(from), placeOf(to), w, colourOf(colour(w.begin)), colourOf(colour(w.end - 1)));
+}
+
+void LinePlanner::add(const Vec3f& from, const Vec3f& to, const kelvor::Steps& w, uint32_t first, uint32_t last) {
   constexpr float beside = 2;
   const auto [left, right] = std::minmax(from.x, to.x);
   const auto [top, bottom] = std::minmax(from.y, to.y);
@@ -204,11 +220,7 @@ void LinePlanner::segment(const Corner& a, const Corner& b, bool strip, const ke
   }
   t.pattern = w.pattern.mask(), t.bits = uint32_t(w.pattern.length()), t.scale = uint32_t(w.pattern.bitLength());
   t.phase = uint32_t(w.pattern.position());
-  t.from = t.to = colour_;
-  if (coloured_) {
-    const kelvor::Ramp colour(from, to, w.count);
-    t.from = colourOf(colour(w.begin)), t.to = colourOf(colour(w.end - 1));
-  }
+  t.from = first, t.to = last;
   out_->add(t);
 }
 
@@ -230,16 +242,9 @@ void LinePlanner::wide(const kelvor::WideSegment& s) {
 }
 
 void LinePlanner::add(const Quad& quad) {
-  const bool smooth = state_.smoothed && !quad.isLevel;
-  Strokes::Piece p;
-  p.flags = ramp_ | (smooth ? uint32_t(Strokes::Smooth) : 0) | (quad.isJoint ? uint32_t(Strokes::Joint) : 0);
-  for (size_t i = 0; i < 4; ++i) {
-    const kelvor::PieceCorner& c = quad.corners[i];
-    p.x[i] = c.place.x, p.y[i] = c.place.y, p.z[i] = depth_(c.place.z), p.u[i] = c.u;
-    p.flags |= uint32_t(c.v > 0.5f) << (8 + i);
-  }
-  const auto [left, right] = std::minmax({p.x[0], p.x[1], p.x[2], p.x[3]});
-  const auto [top, bottom] = std::minmax({p.y[0], p.y[1], p.y[2], p.y[3]});
+  const auto place = [&quad](size_t i) -> const Vec3f& { return quad.corners[i].place; };
+  const auto [left, right] = std::minmax({place(0).x, place(1).x, place(2).x, place(3).x});
+  const auto [top, bottom] = std::minmax({place(0).y, place(1).y, place(2).y, place(3).y});
   const kelvor::ClipRect& clip = state_.clip;
   const bool isInside =
       right >= float(clip.left) && left < float(clip.right) && bottom >= float(clip.top) && top < float(clip.bottom);
@@ -250,7 +255,14 @@ void LinePlanner::add(const Quad& quad) {
   };
   if (!isInside || !isWanted({left, top}, {right, bottom}) || !hasMiddle(left, right) || !hasMiddle(top, bottom))
     return;
-  for (size_t i = 0; i < 4; ++i) p.x[i] += shift_.x, p.y[i] += shift_.y;
+  const bool smooth = state_.smoothed && !quad.isLevel;
+  Strokes::Piece p;
+  p.flags = ramp_ | (smooth ? uint32_t(Strokes::Smooth) : 0) | (quad.isJoint ? uint32_t(Strokes::Joint) : 0);
+  for (size_t i = 0; i < 4; ++i) {
+    const kelvor::PieceCorner& c = quad.corners[i];
+    p.x[i] = c.place.x + shift_.x, p.y[i] = c.place.y + shift_.y, p.z[i] = depth_(c.place.z), p.u[i] = c.u;
+    p.flags |= uint32_t(c.v > 0.5f) << (8 + i);
+  }
   const Vec3f middle[] = {quad.middle[0], quad.middle[1], quad.before};
   for (size_t i = 0; i < 3; ++i) {
     const Vec3f& m = middle[i];

@@ -57,6 +57,8 @@ class LinePlanner final : kelvor::LineReceiver {
                const kelvor::LinePattern& pattern) override;
   void wide(const kelvor::WideSegment& segment) override;
   void point(const kelvor::Corner& at) override;
+  // The pixels of a thin segment, from one colour to the other.
+  void add(const Vec3f& from, const Vec3f& to, const kelvor::Steps& steps, uint32_t first, uint32_t last);
   // Four corners of a wide line. `middle` is the part of the line's middle that it belongs to. That of a joint leads
   // from where two segments meet to the far end of that on whose side it lies; `before` is the place a pixel into the
   // other one.

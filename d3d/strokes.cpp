@@ -276,10 +276,11 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bo
 
   // Each takes two triangles. The records of so many fit into what any shader can read.
   const size_t together = std::clamp<size_t>(device.portion() / 2, 1, 0x10000 / 4);  // so that indices reach them all
+  const uint64_t most = device.portionPixels();
   gpu::Draw part = draw;
   for (size_t from = 0, to; from < order_.size(); from = to) {
     part.pixels = 0;
-    for (to = from; to < order_.size() && to - from < together && part.pixels < device.portionPixels(); ++to)
+    for (to = from; to < order_.size() && to - from < together && part.pixels < most; ++to)
       part.pixels += coverOf(order_[to], view);
     drawPortion(device, part, task, view, pageEnd, from, to);
     device.flushPortion();
