@@ -158,7 +158,8 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
   }
   if (!surface->fetch(area)) return 12;
   RDKelvor* const painter = state.drawContext ? state.drawContext->softTarget : nullptr;
-  return copyToContext(window.dc, *surface, area, painter) || window.window ? 0 : 55;
+  const ShownIn to(window.window, window.dc);
+  return copyToContext(to.dc(), *surface, area, painter) || window.window ? 0 : 55;
 }
 
 }  // namespace

@@ -9,6 +9,9 @@ namespace screen {
 extern const uintptr_t ours;
 
 HWND windowOf(HDC dc);
+// One more device context of a window, to give back.
+HDC borrowDC(HWND window);
+void giveBack(HWND window, HDC dc);
 // Shows the part of a picture that begins at x, y and lies in it.
 bool show(HDC dc, const Rect& area, const DCPicture& picture, int32_t x, int32_t y);
 bool showLayered(HWND window, int32_t width, int32_t height, const DCPicture& picture);

@@ -183,6 +183,14 @@ HWND windowOfDC(HDC dc) {
   return output ? output->window : HWND();
 }
 
+// The system gives a released device context to the next who asks, maybe for another window.
+ShownIn::ShownIn(HWND window, HDC dc) : window_(window), dc_(dc) {
+  if (window && isSystems(window) && screen::windowOf(dc) != window) borrowed_ = screen::borrowDC(window);
+}
+ShownIn::~ShownIn() {
+  if (borrowed_) screen::giveBack(window_, borrowed_);
+}
+
 MemoryDC::MemoryDC(int32_t width, int32_t height, int32_t bits, bool topDown) {
   Output output;
   if (!givePixels(output, width, height, bits == 24 ? 24 : 32, topDown)) throw std::bad_alloc();

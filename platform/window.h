@@ -15,6 +15,21 @@ HDC windowDC(HWND window);
 // 0 for a memory device context.
 HWND windowOfDC(HDC dc);
 
+// Where a window shows pictures: the host's device context, or one of its own once the host has released that.
+class ShownIn {
+ public:
+  ShownIn(HWND window, HDC dc);
+  ~ShownIn();
+  ShownIn(const ShownIn&) = delete;
+  ShownIn& operator=(const ShownIn&) = delete;
+
+  HDC dc() const { return borrowed_ ? borrowed_ : dc_; }
+
+ private:
+  HWND window_;
+  HDC dc_, borrowed_ = 0;
+};
+
 struct DCPicture {
   int32_t width = 0, height = 0;
   int32_t bits = 0;  // a pixel: 24 or 32

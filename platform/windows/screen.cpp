@@ -23,6 +23,8 @@ static BITMAPINFO describe(const DCPicture& picture, int32_t height) {
 }
 
 HWND windowOf(HDC dc) { return WindowFromDC(dc); }
+HDC borrowDC(HWND window) { return GetDC(window); }
+void giveBack(HWND window, HDC dc) { ReleaseDC(window, dc); }
 
 bool show(HDC dc, const Rect& area, const DCPicture& picture, int32_t x, int32_t y) {
   // Its rows alone: where a part begins in a picture of more rows, drivers do not agree.

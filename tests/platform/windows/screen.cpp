@@ -208,6 +208,22 @@ TEST_F(SystemWindow, PicturesInMemoryTakeEveryForm) {
     }
 }
 
+// As hosts do that get one for each paint.
+TEST_F(SystemWindow, ShowsThePictureAfterItsDeviceContextIsReleased) {
+  const HWND common =
+      CreateWindowExW(0, L"Static", L"", WS_POPUP | WS_VISIBLE, 30, 20, 200, 150, nullptr, nullptr, nullptr, nullptr);
+  const HDC released = GetDC(common);
+  Bound bound(released, 200, 150);
+  bound.show(element);
+  ReleaseDC(common, released);
+  const HDC others = GetDC(main.window);
+  EXPECT_EQ(bound.paint(), 0);
+  ReleaseDC(main.window, others);
+  const HDC now = GetDC(common);
+  EXPECT_EQ(GetPixel(now, 100, 60), 0xFFC080u);
+  ReleaseDC(common, now), DestroyWindow(common);
+}
+
 // The system takes their pixels and their size, and alone knows what they look like.
 TEST_F(SystemWindow, LayeredOnesHaveTheAlphaOfThePicture) {
   Screen layered(120, 90, WS_EX_LAYERED);
