@@ -6,7 +6,7 @@
 #include "base/left_out.h"
 #include "system/log.h"
 
-bool guarded(FunctionRef<void()> work) {
+bool guarded(const FunctionRef<void()>& work) {
   try {
     work();
     return true;

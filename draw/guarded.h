@@ -4,4 +4,4 @@
 #include "base/function_ref.h"
 
 // False when it did: then a warning is logged, and the call of the host learns of it.
-bool guarded(FunctionRef<void()> work);
+bool guarded(const FunctionRef<void()>& work);

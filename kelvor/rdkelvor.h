@@ -149,7 +149,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
  private:
   RDKelvor() = default;
   // Runs a load or a draw. Without memory it ends there, and a warning is logged.
-  void guarded(FunctionRef<void()> work);
+  void guarded(const FunctionRef<void()>& work);
 
   // ground.cpp
   kelvor::ClipRect within(const Rect& area) const;

@@ -77,7 +77,7 @@ std::unique_ptr<RDKelvor> RDKelvor::create() {
   return kelvor;
 }
 
-void RDKelvor::guarded(FunctionRef<void()> work) {
+void RDKelvor::guarded(const FunctionRef<void()>& work) {
   if (!::guarded(work)) vertices_.load({});
 }
 
