@@ -130,6 +130,7 @@ void Pipelines::prepareLater(std::vector<DrawFamily> families) {
   constexpr unsigned most = 4;
   threads_ = std::clamp(std::thread::hardware_concurrency() / 2, 1u, most);
   core_.background.start(threads_, [this] { return makeNext(next_, later_.size()); });
+  hurry(0);
 }
 
 bool Pipelines::makeNext(size_t& next, const size_t& end) {
@@ -145,12 +146,11 @@ bool Pipelines::makeNext(size_t& next, const size_t& end) {
   return now != nullptr;
 }
 
-void Pipelines::hurryAfter(const Made& made) {
+void Pipelines::hurry(size_t from) {
   constexpr size_t many = 12;
-  if (!made.after || !core_.compilesAhead) return;
   {
     const std::lock_guard hold(lock_);
-    soon_ = made.after, soonEnd_ = std::min(soon_ + many, later_.size());
+    soon_ = from, soonEnd_ = std::min(soon_ + many, later_.size());
   }
   core_.background.add(threads_, [this] { return makeNext(soon_, soonEnd_); });
 }
@@ -164,7 +164,7 @@ const Pipeline* Pipelines::find(const Draw& draw) {
   if (found.state != Made::Ready) {
     const bool refused[] = {isRefused(family.vertex), isRefused(family.pixel)};
     if (refused[0] || refused[1]) return nullptr;
-    hurryAfter(found);
+    if (found.after && core_.compilesAhead) hurry(found.after);
     while (!make(found, family) && found.state != Made::Ready) waitWhile(found.state, Made::UnderWay);
     if (found.state != Made::Ready) return nullptr;
   }

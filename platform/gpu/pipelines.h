@@ -88,8 +88,9 @@ class Pipelines {
   bool make(Made& made, const DrawFamily& family);
   Pipeline make(const DrawFamily& family);
   bool makeNext(size_t& next, const size_t& end);  // of `later_`
-  // What is named right after one is mostly drawn with it: more threads make that meanwhile.
-  void hurryAfter(const Made& made);
+  // More threads make the next ones from there on, which somebody may be waiting for: what is named right after one is
+  // mostly drawn with it.
+  void hurry(size_t from);
 };
 
 }  // namespace gpu
