@@ -100,7 +100,7 @@ void Bands::handOver() {
 
 // While the caller goes on they would have nothing to do until the batch is full.
 void Bands::keepOthersBusy() {
-  constexpr float often = 20;  // more work than at the end, when the caller has nothing else to do
+  constexpr float often = 60;  // times the work that is shared at the end: to wake them takes the caller's time
   if (current_->work <= often * worthSharing || sharesLate() || !ending_.empty()) return;
   if (Crew::ofProcess().isFree()) handOver();
 }

@@ -111,11 +111,16 @@ bool RDKelvor::liesAmongLate(size_t count, const Vec3f* positions) const {
 }
 
 // Whether blending with the old pixels comes to the same as writing one colour.
-bool RDKelvor::coversWholly() const {
+bool RDKelvor::coversWholly() {
   constexpr uint32_t asked = Ask::Blend | Ask::Words | Ask::DepthWrite;
   const kelvor::KelvorDrawState& s = draw_.state;
-  return (featureWord_ & (asked | Ask::VertexColours)) == asked && texel_ == kelvor::Texel::None && !multiplyPass_ &&
-         s.destFactors == Rgba{} && s.packedColour == kelvor::pack(std::bit_cast<kelvor::Channels>(s.sourceTerms));
+  if ((featureWord_ & (asked | Ask::VertexColours)) != asked || texel_ != kelvor::Texel::None || multiplyPass_ ||
+      s.destFactor != 0)
+    return false;
+  // Most draws have the colour of the one before.
+  if (!(s.sourceTerms == lastTerms_))
+    lastTerms_ = s.sourceTerms, lastWord_ = kelvor::pack(std::bit_cast<kelvor::Channels>(lastTerms_));
+  return s.packedColour == lastWord_;
 }
 
 // The part of the clip rectangle that the loaded vertices may change, as faces, lines or points.

@@ -76,10 +76,15 @@ void LineLayout::pairs(std::span<const uint16_t> indices) {
 void LineLayout::pair(size_t a, size_t b) {
   if (a >= vertices_->count || b >= vertices_->count) return;
   if (!isWide()) return pattern_.restart(), thinSegment(a, b, false);
+  const auto addWhole = [this](const Vec3f& from, const Vec3f& to) {
+    restartWide();
+    const Vec3f ends[] = {from, to};
+    return addStrip(ends, false);
+  };
+  const bool isInView = !vertices_->codes;
+  if (isInView && addWhole(vertices_->places()[a], vertices_->places()[b])) return;
   const Segment s = segment(a, b);
-  if (!s.drawn) return;
-  restartWide();
-  if (const Vec3f ends[] = {placeOf(s.from), placeOf(s.to)}; !addStrip(ends, false)) add(s.from, s.to, nullptr);
+  if (s.drawn && (isInView || !addWhole(placeOf(s.from), placeOf(s.to)))) add(s.from, s.to, nullptr);
 }
 
 void LineLayout::thinSegment(size_t a, size_t b, bool strip) {

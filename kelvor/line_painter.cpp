@@ -27,7 +27,7 @@ ClipRect reach(std::span<const PieceCorner> corners, const ClipRect& clip) {
 
 void LinePainter::beginThin(Draw& draw, uint32_t features, bool coloured) {
   const uint32_t look = features << 1 | uint32_t(coloured);
-  if (look == thinLook_ && thin_->state == draw.state) return;
+  if (look == thinLook_ && areAlike(thin_->state, draw.state)) return;
   thinLook_ = look;
   const auto with = [=](bool soft) { return lineFeatures(features, coloured, soft); };
   draw.step = lineStep(with(false)), draw.pairs = linePairs(with(true));
@@ -37,7 +37,7 @@ void LinePainter::beginThin(Draw& draw, uint32_t features, bool coloured) {
 
 void LinePainter::beginWide(const KelvorDrawState& state, const Features& features, bool textured, uint32_t pattern) {
   const Style style{features, pattern, textured};
-  if (state == state_ && style == style_) return;
+  if (style == style_ && areAlike(state, state_)) return;
   const bool alike = features == style_.features && state.target == state_.target;
   state_ = state, style_ = style;
   textured_ = textured, coloured_ = features.colour == Colour::Vertex, shaped_ = textured || coloured_;

@@ -34,12 +34,14 @@ void RasterView::setViewport(const Rect& onRaster) {
 }
 
 bool RasterView::clip(KelvorDrawState& s, const RasterTarget& on, const PageRaster& page) const {
-  const ClipRect target = areaOf(on), raster = page.isOpen() ? page.page() : target;
+  const ClipRect target = areaOf(on);
+  const int right = page.isOpen() ? page.page().right : target.right,
+            bottom = page.isOpen() ? page.page().bottom : target.bottom;
   const auto end = [](int from, int length, int limit) {
     return int(std::clamp<int64_t>(int64_t(from) + length, 0, limit));
   };
-  s.view = {std::clamp(viewport_.x, 0, raster.right), std::clamp(viewport_.y, 0, raster.bottom),
-            end(viewport_.x, viewport_.w, raster.right), end(viewport_.y, viewport_.h, raster.bottom)};
+  s.view = {std::clamp(viewport_.x, 0, right), std::clamp(viewport_.y, 0, bottom), end(viewport_.x, viewport_.w, right),
+            end(viewport_.y, viewport_.h, bottom)};
   s.clip = intersection(intersection(s.view, target), scissor_);
   return s.clip.left < s.clip.right && s.clip.top < s.clip.bottom;
 }

@@ -183,7 +183,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   PaintingOrder::Place placeOfDraw(int kind);
   bool liesAmongLate(size_t count, const Vec3f* positions) const;
   bool setClip() { return seen_.clip(draw_.state, target_, page_); }
-  bool coversWholly() const;
+  bool coversWholly();
   kelvor::ClipRect reach() const;
   void noteDraw(const kelvor::ClipRect* area);
   void clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part);
@@ -269,6 +269,8 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   bool lit_ = false;
   kelvor::Texel texel_ = kelvor::Texel::None;
   kelvor::SampledTexture sampled_;
+  kelvor::Rgba lastTerms_;  // that were packed
+  uint32_t lastWord_ = 0;   // into this
   std::vector<float> planesOfDraw_;
 
   kelvor::Bands bands_{*this};

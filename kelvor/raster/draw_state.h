@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 
 #include "base/vec.h"
@@ -99,6 +100,10 @@ struct KelvorDrawState {
   bool changesHidden() const { return failClear; }
   bool operator==(const KelvorDrawState&) const = default;
 };
+// Most draws follow one that is the same byte by byte, which shows much sooner.
+inline bool areAlike(const KelvorDrawState& a, const KelvorDrawState& b) {
+  return std::memcmp(&a, &b, sizeof a) == 0 || a == b;
+}
 
 // The routines, which the tables hold.
 struct LineJoint;
