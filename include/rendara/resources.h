@@ -234,7 +234,7 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
      rd_viewPhong(view, 0, 0);
      rd_addSolarLight(view, sun, way);
      rd_addAmbientLight(view, sky);
-     rd_setLuminanceExposure(view, 2); */
+     rd_setLuminanceExposure(view, 2);        up to 4, where ground shall be as white as walls in the sun */
 
 /* The one light that reaches everything. It comes from the eye, so that what it lights looks round. */
 RD_API void rd_addAmbientLight(RDView* view, const float* color);

@@ -13,14 +13,17 @@ typedef struct RDGlyphRecord {
   uint32_t flags, reserved[5];
 } RDGlyphRecord;
 
-/* Adds a glyph whose outline is in units of the character's size, y up. The first definition of a code stays. Mode 0
-   draws the outline, 1 fills it but for loops inside others, above 1 parts that overlap are filled as one. */
+/* Adds a glyph whose outline is in units of the character's size, y up; its origin, 0, 0 for null, comes to lie on the
+   position of the character. The first definition of a code stays. Mode 0 draws the outline, 1 fills it but for loops
+   inside others, above 1 parts that overlap are filled as one. */
 RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
                               const RDGlyphRecord* records, int32_t mode);
 /* rd_addGlyphToFont from a TrueType outline: polygons of a header (byte size and a type, which is not read, 32 bits
    each; start point) and curves (type 1 lines, 2 quadratic, 3 cubic splines, and number of points, 16 bits each; the
    points). Coordinates are in 16.16 fixed point. In windows, characters of mode 0 have lines one pixel wide up to a
-   size of 32 pixels; those of rd_addGlyphToFont have the width of their symbology at any size. */
+   size of 32 pixels; those of rd_addGlyphToFont have the width of their symbology at any size. On Windows
+   GetGlyphOutline gives such an outline with GGO_NATIVE; its units are those of the height that the font was made with,
+   -lfHeight. */
 RD_API void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count,
                                 const void* buffer, int32_t units_per_em, int32_t mode);
 /* Whether the font has a glyph for this code. */
@@ -32,8 +35,9 @@ RD_API void rd_deleteFonts(void);
    one for all characters, or one for each with `own_frames`; their lengths are its size in units, so labels that keep
    their size in pixels are made anew when the scale changes. It has the colour of lines.
    Bit 0 of a character's flag underlines it, as wide as its ink, where the view shows underlines; flags may be null.
-   Text is painted over the rest of a finished picture, by rd_paintFrame or rd_paintLast; with view attribute 0x800 it
-   is painted with its element. Except in plans, glass in its plane tints it: lift it a little. */
+   Text is painted over the rest of a finished picture, by rd_paintFrame or rd_paintLast; with view attribute 0x800, and
+   in plans whose list has attribute 1 or 0x200, it is painted with its element: there add it before the fill that it
+   stands on. Except in plans, glass in its plane tints it: lift it a little. */
 RD_API void rd_addTextString(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
                              const uint16_t* codes, const double* positions, const double* x_directions,
                              const double* y_directions, const uint8_t* flags);

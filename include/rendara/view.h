@@ -141,7 +141,8 @@ RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
    textures and materials, 0x8000001C hatches. */
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The edges that are seen, on faces in the colour of the paper. Flag 1: faces in their colours, edges in the grey that
-   shows best on them, which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. */
+   shows best on them, which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Solids that run
+   into each other have no edge there: let them end where they meet. */
 RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The attributes that rd_setViewAttributes explains. */
 RD_API uint32_t rd_getViewAttributes(RDView* view);
@@ -243,7 +244,8 @@ RD_API int32_t rd_whiteOut(RDView* view, uint32_t flags);
 /* In a callback of a paint: stops it. */
 RD_API intptr_t rd_stopPaint(RDView* view);
 /* Paints a part of the page into the top left corner of the device context. The origin is the tile's bottom left
-   corner, counted from the bottom of the page; null, null is the page from its corner on. */
+   corner, counted from the bottom of the page; null, null is the page from its corner on. On Windows SetViewportOrgEx
+   moves it to its place on the device. */
 RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, const double* size);
 
 /* What an export paint delivers: element after element, what lies behind another one before it and the rest as it was
@@ -358,7 +360,8 @@ RD_API int32_t rdi_highlight(RDView* view, int32_t on);
 /* Off: what is drawn has its colours without light. */
 RD_API int32_t rdi_lighting(RDView* view, int32_t on);
 /* What is drawn from now on lies over everything, without depths, and in smooth display until the host sets another.
-   Transparent fills have no outline here: draw that as a line. */
+   It has the default lights; rdi_lighting(view, 0) shows its colours as they are. Transparent fills have no outline
+   here: draw that as a line. */
 RD_API void rdi_overlay(RDView* view);
 /* Draws the transparent parts that wait. */
 RD_API void rdi_showTransparent(RDView* view);
