@@ -37,6 +37,7 @@ ClipTransform ClipTransform::fromRows(const double* m) {
 void ClipTree::reset() {
   clips_.clear();
   entries_.clear();
+  openAreas.clear();
   planes_.clear();
   ids_.clear();
   bounds_.clear();
@@ -198,6 +199,7 @@ void ClipTree::drop(ClipSetEntry* temporary) {
   while (clip->planeSets) planes_.giveBack(std::exchange(clip->planeSets, clip->planeSets->next));
   release(temporary->planeSets);
   clips_.giveBack(clip);
+  openAreas.erase(temporary);
   entries_.giveBack(temporary);
 }
 

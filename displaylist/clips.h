@@ -7,6 +7,7 @@
 #include <set>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "base/function_ref.h"
 #include "base/handles.h"
@@ -88,6 +89,16 @@ struct ClipSetEntry {
   bool isTemporary() const { return clip && clip->clipFlags & ClipFlag::Temporary; }
 };
 
+// What a filled clip leaves open in a view, in the plane of the picture.
+struct OpenArea {
+  struct Corner {
+    Vec3d at;
+    bool isOutline;  // the side to the next corner, else another part lies behind it
+  };
+  std::vector<Vec3f> faces;                // that it was made from
+  std::vector<std::vector<Corner>> parts;  // convex, counter-clockwise
+};
+
 // What a clip is defined by, beside its id.
 struct ClipDefinition {
   uint16_t frameMode = 0;
@@ -107,6 +118,8 @@ class ClipTree {
   ClipSetEntry root, rootTransform;
   ClipSetEntry* base = nullptr;  // one of the two roots
   PlaneSetPool fillPlanes;       // of filled clips that are made of planes for a paint
+  // Of filled clips, for the view that asked last: clicks and pages come back to them thousands of times.
+  std::unordered_map<const ClipSetEntry*, OpenArea> openAreas;
 
   void reset();
 

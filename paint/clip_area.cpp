@@ -41,11 +41,12 @@ std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
   return triangles;
 }
 
-PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles, uint32_t group) {
-  const ViewDefinition& def = view.renderState.def;
+namespace {
+
+OpenArea openArea(const ViewDefinition& def, std::vector<Vec3f> faces) {
   RegionTessellator outlines;
-  for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
-    std::vector<Vec3f> face(triangles.begin(), triangles.begin() + 3);
+  for (std::span<const Vec3f> left = faces; left.size() >= 3; left = left.subspan(3)) {
+    std::vector<Vec3f> face(left.begin(), left.begin() + 3);
     if (def.perspective) {
       face = cutPolygon(face, [&](const Vec3f& p) { return -p.z - def.near; });
       for (Vec3f& p : face) p = p * (-1 / p.z);
@@ -61,20 +62,35 @@ PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles, uint32_t 
   outlines.setPlane({});
   const BuiltRegion region = buildRegion(outlines, {.unite = true, .solid = true, .leftovers = false});
 
+  OpenArea area{std::move(faces), {}};
+  for (const ConvexPart& part : convexParts(region)) {
+    auto& corners = area.parts.emplace_back();
+    for (const auto& [point, isOutline] : part.corners)
+      corners.push_back({to<double>(region.points[point]), isOutline});
+  }
+  return area;
+}
+
+}  // namespace
+
+PlaneSet* planesAround(RDView& view, const ClipSetEntry& clip, std::vector<Vec3f> faces, uint32_t group) {
+  const ViewDefinition& def = view.renderState.def;
+  OpenArea& area = view.currentList->clips.openAreas[&clip];
+  if (area.faces != faces) area = openArea(def, std::move(faces));
+
   const Mat3d toWorld = transposed(def.rows);
   PlaneSet* chain = nullptr;
   uint32_t number = 0;
-  for (const ConvexPart& part : convexParts(region)) {
-    for (size_t i = 0; i < part.corners.size(); ++i) {
-      const auto at = [&](size_t k) { return to<double>(region.points[part.corners[k % part.corners.size()].point]); };
-      const Vec3d a = at(i), b = at(i + 1);
+  for (const auto& corners : area.parts) {
+    for (size_t i = 0; i < corners.size(); ++i) {
+      const Vec3d a = corners[i].at, b = corners[(i + 1) % corners.size()].at;
       const Vec3d inward =
           def.perspective ? cross(Vec3d{b.x, b.y, -1}, Vec3d{a.x, a.y, -1}) : Vec3d{a.y - b.y, b.x - a.x, 0};
       PlaneSet* const plane = view.currentList->clips.fillPlanes.take();
       plane->point = toWorld * (def.perspective ? Vec3d() : a) + def.origin;
       plane->normal = normalized(toWorld * inward);
       plane->groupId = group, plane->pieceId = number;
-      plane->attribute = !part.corners[i].isOutline, plane->bare = true;
+      plane->attribute = !corners[i].isOutline, plane->bare = true;
       plane->next = std::exchange(chain, plane);
     }
     ++number;

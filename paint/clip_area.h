@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <vector>
 
 #include "base/vec.h"
@@ -15,4 +14,4 @@ struct RDView;
 std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip);
 // What lies inside their outline, for whoever looks from the eye, as planes of the world: parts that don't overlap.
 // They lie in the pool of the current list.
-PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles, uint32_t group);
+PlaneSet* planesAround(RDView& view, const ClipSetEntry& clip, std::vector<Vec3f> faces, uint32_t group);

@@ -85,11 +85,11 @@ OpenClip::Form formOf(const RDView& view) {
 }
 
 // Puts the planes of an area before those of the areas around it.
-bool addPlanes(RDView& view, std::span<const Vec3f> faces) {
+bool addPlanes(RDView& view, const ClipSetEntry& clip, std::vector<Vec3f> faces) {
   constexpr uint32_t outermost = 0x7FFFFFFE;  // before the groups of all clip sets
   RDDrawContext& context = view.drawContext;
   PlaneSet* const around = context.openPlanes;
-  PlaneSet* const planes = planesAround(view, faces, around ? around->groupId - 1 : outermost);
+  PlaneSet* const planes = planesAround(view, clip, std::move(faces), around ? around->groupId - 1 : outermost);
   if (!planes) return false;
   PlaneSet* last = planes;
   while (last->next) last = last->next;
@@ -121,10 +121,10 @@ bool openClip(RDView& view, ClipSetEntry& clip, OpenClip::Form form) {
     shows = drawAsClipPath(view, [&] {
       if (cacheOfElement(clip.clip->definingElement)) drawRecords(view, clip.clip->definingElement);
     });
-  } else if (const std::vector<Vec3f> faces = clipFaces(view, clip); !faces.empty()) {
-    const bool nearCursor = !context.locate.mode || showsAny(view.renderState, faces);
-    shows = form == OpenClip::Area || (nearCursor && addPlanes(view, faces));
+  } else if (std::vector<Vec3f> faces = clipFaces(view, clip); !faces.empty()) {
     if (form == OpenClip::Area) context.glib->beginClipArea(faces);
+    const bool nearCursor = !context.locate.mode || showsAny(view.renderState, faces);
+    shows = form == OpenClip::Area || (nearCursor && addPlanes(view, clip, std::move(faces)));
   }
   if (!shows) context.openClips.pop_back();
   return shows;

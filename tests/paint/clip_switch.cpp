@@ -160,6 +160,30 @@ TEST(FilledClip, IsCutOutForClicks) {
     }
 }
 
+// What the last click found out of a clip holds only while the clip looks the same.
+TEST(FilledClip, IsCutOutAnewWhenItHasChanged) {
+  Scene scene;
+  const auto define = [&](double x) {
+    rd_defineTransClipFill(scene.view, 1, 0, unturned, 0, scene.makeSquare(green, x, 19, 10));
+  };
+  const auto isFound = [&](double x) {
+    const double at[] = {x, 24};
+    rd_bookmark(scene.view, 0, 0);
+    const bool found = rd_locate(scene.view, at, 0.1, 0, nullptr, nullptr);
+    rd_bookmark(scene.view, 0, 1);
+    return found;
+  };
+  define(10);
+  rd_pushTransClip(scene.view, 1);
+  scene.square(red, 0, 0, 60);
+  scene.paint();
+  EXPECT_TRUE(isFound(15) && !isFound(35));
+  define(30);
+  EXPECT_TRUE(!isFound(15) && isFound(35));
+  look(scene.view, 20);
+  EXPECT_TRUE(isFound(15) && !isFound(35));
+}
+
 // A clip changes nothing of a line but what it cuts off: neither the places of its dashes nor its soft or sharp sides.
 TEST(Clips, LeaveTheRestOfALineAsItWas) {
   const float dashes[] = {14, 8};
