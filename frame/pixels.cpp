@@ -11,6 +11,7 @@
 #include "frame/graphics_context.h"
 #include "frame/pixels.h"
 #include "frame/present.h"
+#include "kelvor/rdkelvor.h"
 
 namespace {
 
@@ -145,7 +146,8 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
     continuePicture(view.renderState, window, &terms);
   }
   if (clear && (area.w != window.width || area.h != window.height) && window.frame && window.frame->software) {
-    // New planes are black, and take no time.
+    // New planes are black, and take no time. What waits in an open frame is painted before the old ones go.
+    if (window.frameKind && view.drawContext.softTarget) view.drawContext.softTarget->settle();
     window.frame->software->floatColor = nullptr;
     if (alpha) window.frame->software->alpha = nullptr;
   }

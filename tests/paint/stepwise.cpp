@@ -35,6 +35,19 @@ TEST(Stepwise, LeavesTransparentElementsForTheLastPasses) {
   }
 }
 
+TEST(Stepwise, LightCoversTheLinesThatWait) {
+  Scene scene;
+  const double line[] = {5, 5, 0, 60, 40, 0};
+  const float grey[10 * 10 * 3] = {};
+  rd_shareAlpha(scene.view, 1);
+  scene.paint();
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayLineStrip(scene.view, nullptr, 2, line);
+  EXPECT_EQ(rd_copyfRGBToHeal(scene.view, 10, 10, 10, 10, 10, grey, nullptr, 1), 0);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_EQ(scene.picture().count(scene.at(0, 0)), 64u * 48);
+}
+
 TEST(Stepwise, OverlaysLieOnTop) {
   Scene scene;
   RDElement* const near = scene.makeSquare(red, 5, 5, 20, -100);
