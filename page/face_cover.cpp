@@ -123,8 +123,8 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
     divide(0, uint32_t(faces_.size()));
     double cells = 0;  // it takes as long to fill dozens as to visit a node
     for (const PageFace& face : faces_) cells += FaceGrid::cellsUnder(face);
-    ceiling_.reset(), cells_.reset(), pixelsSeen_.reset(),
-        spared_ = visits_ + 2 * std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
+    ceiling_.reset(), cells_.reset(), pixelsSeen_.reset(), passed_ = 0;
+    spared_ = visits_ + 2 * std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
   }
   if (!cells_ && visits_ > spared_) {
     constexpr float beside = 0.625f;  // pixels beside a face where it may hide a line
@@ -217,10 +217,24 @@ void FaceCover::findHalf(const Vec3f& a, const Vec3f& b, double start, std::vect
 
 // What hides anything is before the line there.
 void FaceCover::findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside) {
+  // Where hundreds of lines pass each pixel, or the corners of a fan meet, nobody sees which face is in front: the
+  // pixels tell.
+  constexpr size_t crowd = 512;
+  const auto at = [&](double place) { return a + (b - a) * float(place); };
+  const auto findInPixels = [&](const FaceGrid::Part& part) {
+    if (!pixelsSeen_) pixelsSeen_.emplace(faces_);
+    const Vec3f beside{aside.x, aside.y, 0};
+    const double size = part.to - part.from;
+    pixelsSeen_->forHidden(at(part.from) + beside, at(part.to) + beside, [&](double from, double to) {
+      hidden.push_back({part.from + from * size, part.from + to * size, false});
+    });
+  };
+  if (passed_ > double(crowd * pixels_)) return findInPixels({0, 1});
   const size_t known = hidden.size();
   const float wide = float(margin) + std::max(std::abs(aside.x), std::abs(aside.y));
-  const auto at = [&](double place) { return a + (b - a) * float(place); };
+  const double pixels = std::max(std::abs(b.x - a.x), std::abs(b.y - a.y));
   cells_->along(a, b, ceiling_->below(a, b), [&](std::span<const uint32_t> inCell, FaceGrid::Part left) {
+    passed_ += pixels * (left.to - left.from);
     // Faces come in any order along the line, and reach into many cells.
     const auto cutOff = [&] {
       constexpr size_t few = 8;
@@ -231,16 +245,7 @@ void FaceCover::findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& h
       }
     };
     cutOff();
-    // Where the corners of a fan meet nobody sees which of them is in front: the pixels tell.
-    constexpr size_t crowd = 512;
-    if (inCell.size() > crowd && left.from < left.to) {
-      if (!pixelsSeen_) pixelsSeen_.emplace(faces_);
-      const Vec3f beside{aside.x, aside.y, 0};
-      const double size = left.to - left.from;
-      return pixelsSeen_->forHidden(at(left.from) + beside, at(left.to) + beside, [&](double from, double to) {
-        hidden.push_back({left.from + from * size, left.from + to * size, false});
-      });
-    }
+    if (inCell.size() > crowd && left.from < left.to) return findInPixels(left);
     for (const uint32_t i : inCell) {
       if (left.from >= left.to) return;
       const Vec3f from = at(left.from), to = at(left.to);

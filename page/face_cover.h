@@ -57,6 +57,7 @@ class FaceCover {
   std::optional<FaceCeiling> ceiling_;    // once as many visits were made as it takes time
   std::optional<FaceCells> cells_;        // the same
   std::optional<FacePixels> pixelsSeen_;  // once a line passes a crowd
+  double passed_ = 0;                     // pixels by lines, since there are cells
   size_t spared_ = 0;                     // visits before that
   size_t pixels_ = 0;                     // of the page, around all faces
   Vec3f scale_;                           // at which the faces are as deep as they are wide

@@ -500,7 +500,7 @@ bool FillOrder::findBefore(std::span<Covered> covered) {
   const std::vector<uint32_t> found = fillsBefore(covered);
   const FaceCells cells(faces, found.size() + covered.size(), 0);
 
-  constexpr size_t mostFound = 1 << 24, mostCompared = 1 << 30;  // more are a tangle
+  const auto mostFound = size_t(worth(1 << 24)), mostCompared = size_t(worth(1 << 30));  // more are a tangle
   size_t pairs = 0, compared = 0;
   for (const uint32_t i : found) {
     const PageFace& face = fills_[i].face;
