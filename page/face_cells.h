@@ -33,7 +33,8 @@ class FaceCells {
     const double tiny = std::max(0x1p-20 / std::max({std::abs(way.x), std::abs(way.y), 1e-3}), 0x1p-50);
     for (double from = std::max(part.from, over.from), next; from <= end; from = next) {
       const Vec3d at = start + way * (from + tiny);
-      const int column = std::clamp(int(at.x), 0, grid_.columns - 1), row = std::clamp(int(at.y), 0, grid_.rows - 1);
+      const int column = int(numberWithin(at.x, 0.0, double(grid_.columns - 1)));
+      const int row = int(numberWithin(at.y, 0.0, double(grid_.rows - 1)));
       const auto leaves = [&](int cell, double begin, double along) {
         return along == 0 ? 2 : ((along > 0 ? cell + 1 : cell) - begin) / along;
       };

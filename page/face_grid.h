@@ -33,7 +33,7 @@ struct FaceGrid {
     for (size_t i = 0; i < 3; ++i) corners[i] = (Vec2f{face.corners[i].x, face.corners[i].y} - low) * (1 / size);
     const auto [bottom, top] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
     const float wide = around / size;
-    const auto within = [](float at, int count) { return int(std::clamp(at, -1.0f, float(count))); };
+    const auto within = [](float at, int count) { return int(numberWithin(at, -1.0f, float(count))); };
     const int lastRow = std::min(within(top + wide, rows), rows - 1);
     for (int row = std::max(within(bottom - wide, rows), 0); row <= lastRow; ++row) {
       float left = float(columns), right = -1;

@@ -249,7 +249,7 @@ void PageCells::paintSliver(const Tile& tile, std::span<const Fill> fills, uint3
   const Vec3f from = face.corners[first], way = face.corners[(first + 1) % 3] - from;
   const bool isFlat = std::abs(way.x) > std::abs(way.y);
   const float start = isFlat ? from.x : from.y, length = isFlat ? way.x : way.y;
-  const auto cellOf = [](float at) { return int32_t(std::floor(std::clamp(at, -1.0f, float(pitch)))); };
+  const auto cellOf = [](float at) { return int32_t(std::floor(numberWithin(at, -1.0f, float(pitch)))); };
   const int32_t end = std::min(cellOf(std::max(start, start + length)) + 1, pitch);
   for (int32_t i = std::max(cellOf(std::min(start, start + length)), 0); i < end; ++i) {
     const Vec3f p = from + way * std::clamp((float(i) + 0.5f - start) / length, 0.0f, 1.0f);

@@ -32,7 +32,7 @@ class PixelFace {
   template <class Row>
   void forRows(int firstRow, int endRow, int columns, Row&& row) const {
     const auto pixel = [](float at, int first, int end) {  // the first one whose centre lies behind that
-      return int(std::ceil(std::clamp(at - 0.5f, float(first), float(end))));
+      return int(std::ceil(numberWithin(at - 0.5f, float(first), float(end))));
     };
     const Sides sides(corners_);
     const int end = pixel(sides.high.y, firstRow, endRow);
@@ -47,7 +47,7 @@ class PixelFace {
   // The same with those that it touches, and all around them.
   template <class Row>
   void forRowsAround(int rows, int columns, Row&& row) const {
-    const auto pixel = [](float at, int end) { return int(std::clamp(at, 0.0f, float(end))); };
+    const auto pixel = [](float at, int end) { return int(numberWithin(at, 0.0f, float(end))); };
     const Sides sides(corners_);
     const int end = pixel(sides.high.y + 2, rows);
     for (int y = pixel(sides.low.y - 1, rows); y < end; ++y) {

@@ -13,6 +13,12 @@ struct PageFace {
   Vec3f corners[3];
 };
 
+// Between both, also what is no number: sides of faces can be longer than floats tell.
+template <class T>
+constexpr T numberWithin(T v, T first, T last) {
+  return std::max(first, std::min(v, last));
+}
+
 // A part of the page, in pixels.
 struct PageBox {
   static constexpr float endless = std::numeric_limits<float>::infinity();

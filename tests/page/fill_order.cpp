@@ -53,6 +53,19 @@ TEST(FillOrder, SendsWhatAGratingLeavesOfAPlate) {
   EXPECT_NEAR(areaSentAgain(fills, 1), size * size / 4, size * size / 40);
 }
 
+// Its sides are then longer than floats tell.
+TEST(FillOrder, TakesNarrowFillsWithoutAnEnd) {
+  for (const float far : {1e20f, 1e30f, 1e38f, 3e38f}) {
+    FillOrder fills;
+    FillOrder::Source source;
+    source.looks.fill = 2;
+    addArea(fills, 1, {0, 0}, {50, 50}, 1);
+    fills.add(source, {{{-far, 20, 0}, {far, 20, 0}, {far, 20.5f, 0}}});
+    fills.add(source, {{{-far, -far, 0}, {far, far, 0}, {far / 2, far / 2 + 0.3f, 0}}});
+    EXPECT_LE(areaSentAgain(fills, 1), 2501) << far;
+  }
+}
+
 // The page got it first, for the rest of its solid lies behind.
 TEST(FillOrder, ShowsTheLastOfTheListInAPlane) {
   for (const float size : {30.0f, 300.0f}) {
