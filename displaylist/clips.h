@@ -96,6 +96,7 @@ struct OpenArea {
     bool isOutline;  // the side to the next corner, else another part lies behind it
   };
   std::vector<Vec3f> faces;                // that it was made from
+  std::optional<float> near;               // in perspective they were cut off there
   std::vector<std::vector<Corner>> parts;  // convex, counter-clockwise
 };
 

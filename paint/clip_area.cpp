@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "base/cut_polygon.h"
@@ -43,12 +44,12 @@ std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
 
 namespace {
 
-OpenArea openArea(const ViewDefinition& def, std::vector<Vec3f> faces) {
+OpenArea openArea(std::vector<Vec3f> faces, std::optional<float> near) {
   RegionTessellator outlines;
   for (std::span<const Vec3f> left = faces; left.size() >= 3; left = left.subspan(3)) {
     std::vector<Vec3f> face(left.begin(), left.begin() + 3);
-    if (def.perspective) {
-      face = cutPolygon(face, [&](const Vec3f& p) { return -p.z - def.near; });
+    if (near) {
+      face = cutPolygon(face, [&](const Vec3f& p) { return -p.z - *near; });
       for (Vec3f& p : face) p = p * (-1 / p.z);
     }
     float area = 0;
@@ -62,7 +63,7 @@ OpenArea openArea(const ViewDefinition& def, std::vector<Vec3f> faces) {
   outlines.setPlane({});
   const BuiltRegion region = buildRegion(outlines, {.unite = true, .solid = true, .leftovers = false});
 
-  OpenArea area{std::move(faces), {}};
+  OpenArea area{std::move(faces), near, {}};
   for (const ConvexPart& part : convexParts(region)) {
     auto& corners = area.parts.emplace_back();
     for (const auto& [point, isOutline] : part.corners)
@@ -76,7 +77,8 @@ OpenArea openArea(const ViewDefinition& def, std::vector<Vec3f> faces) {
 PlaneSet* planesAround(RDView& view, const ClipSetEntry& clip, std::vector<Vec3f> faces, uint32_t group) {
   const ViewDefinition& def = view.renderState.def;
   OpenArea& area = view.currentList->clips.openAreas[&clip];
-  if (area.faces != faces) area = openArea(def, std::move(faces));
+  const std::optional near = def.perspective ? std::optional(def.near) : std::nullopt;
+  if (area.near != near || area.faces != faces) area = openArea(std::move(faces), near);
 
   const Mat3d toWorld = transposed(def.rows);
   PlaneSet* chain = nullptr;
