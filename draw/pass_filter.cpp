@@ -129,9 +129,9 @@ bool waitsLikeGlass(const RDDrawContext& context, const TextureRecord* picture) 
 
 int32_t passOfFill(const RDDrawContext& context, const TextureRecord* picture) {
   const int32_t fill = context.pass.fill;
-  const bool comesAtOnce = context.passKind == PassKind::Overlay || context.passKind == PassKind::RecordTexture ||
-                           context.locate.mode || context.vectorMode || context.meterPass ||
-                           context.requestedState & state::ConstantColour;
+  const bool comesAtOnce = !context.symbology || context.passKind == PassKind::Overlay ||
+                           context.passKind == PassKind::RecordTexture || context.locate.mode || context.vectorMode ||
+                           context.meterPass || context.requestedState & state::ConstantColour;
   if (comesAtOnce || !waitsLikeGlass(context, picture)) return fill;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, false));
   if (codes.fill >= transparentPass || codes.fillAlpha < invisible) return fill;

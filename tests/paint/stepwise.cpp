@@ -206,6 +206,22 @@ TEST(Capture, KeepsWhatIsDrawnForTheNextPaint) {
   EXPECT_FALSE(captureInProgress());
 }
 
+// Icons that one sees through wait for glass where light casts shadows.
+TEST(Capture, KeepsIconsInPhongDisplay) {
+  Scene scene;
+  const float bright[] = {1, 1, 1};
+  const double down[] = {0, 0, -1}, place[] = {20, 20}, along[] = {1, 0};
+  const std::vector<uint8_t> texels(16 * 16, 128);
+  rd_addSolarLight(scene.view, bright, down);
+  rd_viewPhong(scene.view, 0, 0);
+  rd_defineTexture(4, nullptr, 16, 16, 1, 5, texels.data());
+  scene.paint();
+  ASSERT_EQ(rdi_beginPaintCapture(scene.view), 0);
+  rdi_displayIcon2d(scene.view, 4, place, along, 0);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_LT(scene.paint().count(seenWhite), 64u * 48 - 100);
+}
+
 TEST(Capture, KeepsNothingElseThatTheHostDeletes) {
   Scene scene;
   RDElement *const glass = scene.square(halfRed, 5, 5), *const captured = scene.square(halfRed, 25, 5);
