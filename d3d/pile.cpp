@@ -10,8 +10,7 @@
 namespace d3d {
 namespace {
 
-constexpr double few = 1 << 24;  // pixels take less time than to count them
-constexpr uint8_t many = 64;     // so many are seen as one, even where each hides little
+constexpr uint8_t many = 64;  // so many are seen as one, even where each hides little
 
 // The columns that a quad has between two rows.
 Vec2f spanOf(const float (&x)[4], const float (&y)[4], float top, float bottom) {
@@ -45,6 +44,8 @@ bool Pile::add(const float (&x)[4], const float (&y)[4], uint32_t colour, Vec2<i
   const auto within = [](float from, float to, int size) {
     return std::max(std::min(to, float(size)) - std::max(from, 0.0f), 0.0f);
   };
+  // So many pixels take less time than to count them. In a small picture many lie on each other sooner.
+  const double few = std::min(double(1 << 24), double(many) * picture.x * picture.y);
   const bool begins = pixels_ < few;
   pixels_ += double(std::min(coverOf(x, y), within(left, right, picture.x) * within(top, bottom, picture.y)));
   if (!(pixels_ >= few)) return true;

@@ -268,7 +268,7 @@ std::vector<CoveredPicture> FillOrder::seenPicture() {
 
 float FillOrder::worth(float work) const {
   constexpr float large = 1 << 18;
-  return work * std::clamp(areaOf(page_.box()) / large, 1 / 16.0f, 1.0f);
+  return work * std::clamp(areaOf(page_.box()) / large, 1 / 64.0f, 1.0f);
 }
 
 // As many as there are crossings of those before it, about.
