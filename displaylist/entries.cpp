@@ -98,15 +98,16 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
   RangeRecord range = record;
   range.origin = originOf(entry);
   const auto tolerance = float(clipTolerance(view, range, clipSet));
-  const auto then = std::bit_cast<float>(uint32_t(entry.clipTolerance) << 16);
-  if (current && (kept == Visibility::Inside ? tolerance >= then : tolerance <= 2 * then)) return kept;
+  const auto rounded = uint16_t(std::bit_cast<uint32_t>(tolerance) >> 16);
+  if (current && (kept == Visibility::Inside ? rounded >= entry.clipTolerance : rounded <= entry.clipTolerance))
+    return kept;
   const uint32_t visibility = classifyRangeInClip(view, range, clipSet, *entry.matSymb, tolerance);
   entry.priority &= ~EntryFlag::ClipMask;
   if (clipSet.frameMode) return visibility;  // it changes as the view turns
-  const bool always = visibility == Visibility::Inside &&
-                      classifyRangeInClip(view, range, clipSet, *entry.matSymb, 0) == visibility;
+  const bool always =
+      visibility == Visibility::Inside && classifyRangeInClip(view, range, clipSet, *entry.matSymb, 0) == visibility;
   entry.priority |= visibility;
-  entry.clipTolerance = always ? 0 : uint16_t(std::bit_cast<uint32_t>(tolerance) >> 16);
+  entry.clipTolerance = always ? 0 : rounded;
   entry.changes = changes;
   return visibility;
 }

@@ -394,9 +394,11 @@ TEST(Clips, HalfAPixelIsForgivenAtEveryScale) {
   rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
   rd_pushTransClip(s.view, 1);
   s.listed(1, {1.2, 0, 0});
-  for (const bool close : {false, true, false}) {
-    s.view->renderState.pixelsPerUnit[0] = close ? 100 : 1;
-    EXPECT_EQ(clipVisibility(s.view->renderState, *s.list().head), close ? Visibility::Outside : Visibility::Inside);
+  for (const float scale : {1, 100, 3, 2, 1}) {
+    s.view->renderState.pixelsPerUnit[0] = scale;
+    EXPECT_EQ(clipVisibility(s.view->renderState, *s.list().head),
+              scale < 2.5f ? Visibility::Inside : Visibility::Outside)
+        << scale;
   }
 }
 
