@@ -57,6 +57,7 @@ class StrokeChain {
 
   float halfPixel2(float z) const;
   bool intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const;
+  void unite(StrokeVertex& a, StrokeVertex& b) const;
   Vec3f slideOnto(Vec3f p, Vec3f on, Vec3f normal) const;
 
   RDDrawContext& context_;

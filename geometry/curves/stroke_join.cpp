@@ -28,6 +28,14 @@ bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, fl
   return inside;
 }
 
+// Gives ends that meet one place, so that no pixel is left out between them, but each the depth of its own segment: a
+// clip may cut it there.
+void StrokeChain::unite(StrokeVertex& a, StrokeVertex& b) const {
+  const Vec3f place = (a.p + b.p) * 0.5f;
+  for (StrokeVertex* const end : {&a, &b})
+    end->p = style_.perspective ? place * (end->p.z / place.z) : Vec3f{place.x, place.y, end->p.z};
+}
+
 // Half a pixel at a depth, squared.
 float StrokeChain::halfPixel2(float z) const {
   const RDRenderState& view = *context_.renderState;
@@ -97,8 +105,7 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   }
   StrokeVertex &endInner = at.end.side[inner], &startInner = at.start.side[inner];
   endInner = mix(innerIn, innerBefore, t), startInner = mix(innerOut, innerBehind, s);
-  if (crosses)
-    endInner.p = startInner.p = (endInner.p + startInner.p) * 0.5f;  // one point, so that no pixel is left out
+  if (crosses) unite(endInner, startInner);
   StrokeVertex centreIn = endInner, centreOut = startInner;
 
   // The join does not reach further back than the line is wide. A mitre of a patterned line and a bevel of a dashed one
@@ -138,8 +145,7 @@ void StrokeChain::joinMitred(const Node& b, const OuterEdge& in, const OuterEdge
   float k, l;
   const bool met = intersect(in.corner.p, tipIn.p, out.corner.p, tipOut.p, k, l);
   if (met)
-    tipIn = mix(in.corner, tipIn, k), tipOut = mix(out.corner, tipOut, l),
-    tipIn.p = tipOut.p = (tipIn.p + tipOut.p) * 0.5f;
+    tipIn = mix(in.corner, tipIn, k), tipOut = mix(out.corner, tipOut, l), unite(tipIn, tipOut);
   else if (k == 0 || l == 0)
     tipIn = in.corner, tipOut = out.corner;
   // The whole tip belongs to the dash or gap at the corner.

@@ -454,6 +454,25 @@ TEST(WideLines, EndAtEachPlaneOfAClipWhereverTheirMiddleRuns) {
     }
 }
 
+// There the inner sides meet far back, each in the depth of its own segment. The clip keeps what lies above z = 0: the
+// way there from x = 60 on, and all of the way back.
+TEST(WideLines, EndAtAClipAlsoBesideASharpCorner) {
+  const double way[] = {10, 40, -50, 110, 40, 50, 10, 46, 250};
+  rd_defineLineFinishes(1, 0, 1, 0);
+  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
+  auto* above = reinterpret_cast<ClipDefinitionPiece*>(memory);
+  above->count = 1, above->planes[0] = {{0, 0, 1}, 0, 0};
+  BoundView bound(120, 80);
+  rd_defineTransClip(bound.view, 1, 0, nullptr, 0, above);
+  rd_pushTransClip(bound.view, 1);
+  bound.element(rd_defineMatSymbExt(0, 0, 4, 0, 0, 0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 3, way); });
+  const Picture picture = bound.paint();
+  for (int x = 20; x < 58; ++x) {
+    EXPECT_EQ(picture.at(x, 39), 0xFFFFFFu) << x;
+    EXPECT_EQ(picture.at(x + 42, 39), 0u) << x + 42;
+  }
+}
+
 // Large areas are painted in parts that meet at borders of pixels, also where those are not quite square.
 TEST(WideLines, HaveNoSeamsOnPlots) {
   const double centre[] = {150, 60, 0}, up[] = {0, 0, 1};
