@@ -258,9 +258,6 @@ int32_t paintElements(const Paint& paint) {
     if (!place.frame.isOutside && !isEmpty(place.renderState.sidePlaneRect)) {
       if (shows) walk.begun = true;
       status = paintOneView(own);
-      // Later it would be drawn over what covers it, or without the depths of this frame.
-      const bool lastChance = isCoveredLater(place) || (place.parent && place.renderState.collapseDepth);
-      if (status == 0 && !walk.later.empty() && lastChance) status = paintDeferredPasses(own, true);
     } else if (shows) {
       walk.at = list.tail;
     }
@@ -314,7 +311,10 @@ int32_t paintOneView(const Paint& paint) {
   constexpr uint32_t complete = paint::Overlay | paint::FromHead | paint::Plot | paint::NoPresent | paint::Part;
   const bool withLaterPasses = paint.asked & complete || paint.window->frameKind & picture::Dynamic;
   const bool softened = paint.window->isSoftened();
-  if (status == 0 && (state.phongDisplay || softened || withLaterPasses)) {
+  // Later it would be drawn over what covers it, or without the depths of this frame.
+  const bool lastChance =
+      !(paint.asked & paint::Export) && (isCoveredLater(view) || (view.parent && state.collapseDepth));
+  if (status == 0 && (state.phongDisplay || softened || withLaterPasses || lastChance)) {
     status = paintDeferredPasses(paint, true);
   } else if (paint.asked & paint::Export) {
     releasePaintState(view, paint.walk(), false);

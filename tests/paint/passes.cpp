@@ -196,6 +196,12 @@ TEST(Passes, EdgesOfGlassStayBehindThinLinesThatRunAlongBeforeThem) {
   EXPECT_GE(scene.paint().count(seenBlue), 35u);
   rd_paint(scene.view, 9, nullptr, nullptr, 1), rd_paintLast(scene.view, 9, nullptr, nullptr);
   EXPECT_GE(scene.picture().count(seenBlue), 35u) << "in two frames";
+
+  RDView* const viewlet = rd_createView();
+  const double corner[] = {5, 5, 0};
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, corner, 6, 6, nullptr, nullptr), 0);
+  rd_paint(scene.view, 9, nullptr, nullptr, 1), rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_GE(scene.picture().count(seenBlue), 35u) << "before a viewlet is painted over it";
 }
 
 // The texels of a gradient are made when it is first drawn.
