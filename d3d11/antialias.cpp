@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "d3d/scratch.h"
-#include "d3d/screen.h"
-#include "d3d/view.h"
+#include "device/scratch.h"
+#include "device/screen.h"
+#include "device/view.h"
 #include "draw/rdglib_d3d.h"
 
 namespace d3d11 {
@@ -25,7 +25,7 @@ constexpr gpu::Shader softenShader{"soften.frag", softenCode};
 
 void Antialias::addFamilies(std::vector<gpu::DrawFamily>& all) {
   const auto add = [&](const gpu::Shader& shader, gpu::Format target, gpu::Blend blend) {
-    all.push_back({.vertex = d3d::screen::vertex, .pixel = shader, .colours = {target}, .blend = blend});
+    all.push_back({.vertex = device::screen::vertex, .pixel = shader, .colours = {target}, .blend = blend});
   };
   for (const gpu::Shader& shader : measureShaders) add(shader, gpu::Format::R8, gpu::Blend::Largest);
   add(softenShader, gpu::Format::BGRA8, gpu::Blend::Off);
@@ -64,12 +64,12 @@ void Antialias::soften(DeviceFrame& frame) {
 void Antialias::draw(const Part& part, const gpu::Shader& shader, std::span<const gpu::Bound> read, gpu::Texture& to,
                      gpu::Blend blend) {
   const gpu::Area& v = part.viewport;
-  const d3d::View view{{}, {float(v.x), float(v.y), float(v.width), float(v.height)}};
+  const device::View view{{}, {float(v.x), float(v.y), float(v.width), float(v.height)}};
   gpu::Draw draw;
   draw.constants[0] = device_->room(sizeof view);
   if (!draw.constants[0].data) return;
   std::memcpy(draw.constants[0].data, &view, sizeof view);
-  draw.vertex = &d3d::screen::vertex, draw.pixel = &shader, draw.count = 3;
+  draw.vertex = &device::screen::vertex, draw.pixel = &shader, draw.count = 3;
   std::ranges::copy(read, draw.textures.begin());
   draw.targets.colours[0] = {&to}, draw.blend = blend;
   draw.viewport = v, draw.scissor = part.area;

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "d3d/turns.h"
+#include "device/turns.h"
 #include "platform/gpu/families.h"
 
 struct DeviceFrame;
@@ -12,7 +12,7 @@ namespace d3d11 {
 
 class Antialias {
  public:
-  explicit Antialias(const d3d::Turn& device) : device_(device) {}
+  explicit Antialias(const device::Turn& device) : device_(device) {}
 
   void set(bool on) { on_ = on; }
   bool isOn() const { return on_; }
@@ -30,7 +30,7 @@ class Antialias {
   void draw(const Part& part, const gpu::Shader& shader, std::span<const gpu::Bound> read, gpu::Texture& to,
             gpu::Blend blend);
 
-  const d3d::Turn device_;
+  const device::Turn device_;
   bool on_ = false;
   std::vector<Part> parts_;
 };

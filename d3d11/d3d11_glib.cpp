@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "d3d/lights.h"
-#include "d3d/screen.h"
 #include "d3d11/shaders.h"
+#include "device/lights.h"
+#include "device/screen.h"
 #include "draw/draw_context.h"
 #include "resources/light.h"
 
@@ -25,7 +25,7 @@ void D3D11Glib::prepare() {
   if (!colour || !depth || !scratch.grow(*device_, {Type, Normals, Owns}, side, side)) return;
   const auto layer = [&](DeviceScratch::Use use) { return gpu::Target{scratch.on(*device_, use)}; };
   gpu::Draw draw;
-  draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[0], draw.layout = &d3d::FaceBatch::layout;
+  draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[0], draw.layout = &device::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}, layer(Type), layer(Normals), layer(Owns)}}, depth.get()};
   device_->prepare(draw);
@@ -42,26 +42,28 @@ std::vector<gpu::DrawFamily> D3D11Glib::families() const {
   const auto add = [&](uint32_t variant, std::array<gpu::Format, 4> targets, Blend blend) {
     all.push_back({.vertex = shaders::surfaceVertex,
                    .pixel = shaders::surface[variant],
-                   .layout = &d3d::FaceBatch::layout,
+                   .layout = &device::FaceBatch::layout,
                    .colours = targets,
                    .depth = true,
                    .blend = blend});
   };
   const auto addMerges = [&](gpu::Format picture, uint32_t gamma) {
     for (const uint32_t variant : {0u, shaders::Shadowed})
-      all.push_back({.vertex = d3d::screen::vertex, .pixel = shaders::merge[variant | gamma], .colours = {picture}});
+      all.push_back({.vertex = device::screen::vertex, .pixel = shaders::merge[variant | gamma], .colours = {picture}});
   };
   constexpr std::array layer{BGRA8, RG32U, RG32F, RGBA8}, measured{RGBA32F, RG32U, RG32F, RGBA8};
   constexpr uint32_t texels[] = {0, shaders::Textured, shaders::Textured | shaders::Recoloured};
 
   addMerges(BGRA8, 0), add(0, {BGRA8}, Blend::Off);
-  all.push_back({.vertex = d3d::screen::vertex,
-                 .pixel = d3d::screen::pixel,
+  all.push_back({.vertex = device::screen::vertex,
+                 .pixel = device::screen::pixel,
                  .colours = {RGBA8},
                  .depth = true,
                  .blend = Blend::Add});  // counts shadows
-  all.push_back(
-      {.vertex = shaders::surfaceVertex, .layout = &d3d::FaceBatch::layout, .depth = true, .blend = Blend::NoColour});
+  all.push_back({.vertex = shaders::surfaceVertex,
+                 .layout = &device::FaceBatch::layout,
+                 .depth = true,
+                 .blend = Blend::NoColour});
   for (const uint32_t t : texels) {
     add(t, layer, Blend::Off);
     for (const Blend blend : {Blend::Over, Blend::Off})
@@ -82,11 +84,11 @@ std::vector<gpu::DrawFamily> D3D11Glib::families() const {
   return all;
 }
 
-std::unique_ptr<D3D11Glib> createD3D11Glib(d3d::Turns& turns) {
+std::unique_ptr<D3D11Glib> createD3D11Glib(device::Turns& turns) {
   auto glib = std::make_unique<D3D11Glib>(turns);
-  if (!glib->makeShaders(
-          {shaders::surfaceVertex, shaders::surface[0], d3d::screen::vertex, d3d::screen::pixel, shaders::merge[0]},
-          "D3D11"))
+  if (!glib->makeShaders({shaders::surfaceVertex, shaders::surface[0], device::screen::vertex, device::screen::pixel,
+                          shaders::merge[0]},
+                         "D3D11"))
     return nullptr;
   glib->init();
   return glib;
@@ -109,13 +111,13 @@ void D3D11Glib::endFrame() {
   DeviceGlib::endFrame();
 }
 
-void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
+void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
   const bool lit = faces.lit(), blends = kind.blend != gpu::Blend::Off;
-  const bool solid = kind.pass == d3d::Pass::Solid;
+  const bool solid = kind.pass == device::Pass::Solid;
   // Glass first leaves its depths, for which shadows are counted. Then what lies in the nearest plane is laid on the
   // picture in its order.
-  const bool glass = kind.colour ? kind.pass == d3d::Pass::Glass : drawsDepthAlone();
+  const bool glass = kind.colour ? kind.pass == device::Pass::Glass : drawsDepthAlone();
   // What blends comes on the lit picture.
   const bool waits = kind.colour && solid && blends &&
                      (merge_.open() == Layer::Faces || (lit && inShadows_ && merge_.begin(Layer::Faces, kind)));
@@ -145,7 +147,7 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
   } else if (lit) {
     variant |= shaders::AtOnce | (kind.lights.correctsGamma ? shaders::CorrectsGamma : 0);
   }
-  if (kind.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
+  if (kind.pass == device::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (!kind.colour && !kind.texture.texture) draw.pixel = nullptr;
   if (variant & shaders::AtOnce) draw.records = table_.records();
@@ -167,7 +169,7 @@ void D3D11Glib::endNoColorPass(Colourless why) {
 
 bool D3D11Glib::castsShadows() {
   if (!frame_ || !context_ || !growScratch({DeviceScratch::Volumes, DeviceScratch::Shadows})) return false;
-  merge_.makeRoomForShadows(d3d::numberOf(context_->lights.head(), nullptr));
+  merge_.makeRoomForShadows(device::numberOf(context_->lights.head(), nullptr));
   return true;
 }
 
@@ -181,8 +183,8 @@ void D3D11Glib::markLit(const LightRecord& light) {
   DeviceGlib::markLit(light);
   if (!frame_ || !context_) return;
   flushFaces();
-  const d3d::DrawKind kind = kindNow();
-  merge_.addShadow(d3d::numberOf(context_->lights.head(), &light), volumes_, drawIn(kind), viewOf(kind));
+  const device::DrawKind kind = kindNow();
+  merge_.addShadow(device::numberOf(context_->lights.head(), &light), volumes_, drawIn(kind), viewOf(kind));
 }
 
 // What comes later has no part in the shadows that were counted, and counts its own.

@@ -3,13 +3,13 @@
 
 #include <memory>
 
-#include "d3d/device_glib.h"
 #include "d3d11/merge.h"
 #include "d3d11/statistics.h"
+#include "device/device_glib.h"
 
 class D3D11Glib final : public DeviceGlib {
  public:
-  explicit D3D11Glib(d3d::Turns& turns)
+  explicit D3D11Glib(device::Turns& turns)
       : DeviceGlib(turns), antialias_(device_), merge_(device_, table_, antialias_, *this), statistics_(device_) {}
   ~D3D11Glib() override { finish(); }
 
@@ -35,7 +35,7 @@ class D3D11Glib final : public DeviceGlib {
 
  private:
   std::vector<gpu::DrawFamily> families() const;
-  void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
+  void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) override;
   void settle() override;
   void finishLayers() override { merge_.finish(); }
   uint8_t awaitedMarks() const override { return merge_.awaitedMarks() | DeviceGlib::awaitedMarks(); }
@@ -46,4 +46,4 @@ class D3D11Glib final : public DeviceGlib {
 };
 
 // Null when a shader cannot be made.
-std::unique_ptr<D3D11Glib> createD3D11Glib(d3d::Turns& turns);
+std::unique_ptr<D3D11Glib> createD3D11Glib(device::Turns& turns);

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "base/restore.h"
-#include "d3d/screen.h"
-#include "d3d/view.h"
 #include "d3d11/shaders.h"
+#include "device/screen.h"
+#include "device/view.h"
 #include "draw/rdglib_d3d.h"
 
 namespace d3d11 {
@@ -34,11 +34,11 @@ bool Merge::bind(DeviceFrame& frame) {
   return frame.scratch->grow(*device_, {Type, Normals, Owns}, frame.width, frame.height);
 }
 
-bool Merge::begin(Layer layer, const d3d::DrawKind& kind) {
+bool Merge::begin(Layer layer, const device::DrawKind& kind) {
   const gpu::Area& viewport = kind.viewport;
   if (layer == open_ && viewport == viewport_ && kind.scissor == scissor_ && kind.lights == lights_) return true;
   finish();
-  const d3d::View view{{}, {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)}};
+  const device::View view{{}, {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)}};
   view_ = device_->room(sizeof view, gpu::Until::FrameEnd);
   if (!view_.data) return false;
   std::memcpy(view_.data, &view, sizeof view);
@@ -71,7 +71,7 @@ std::optional<FloatBox> Merge::boxOf(uint32_t projection) const {
   return open_ != Layer::None && projection == projection_ ? std::optional(box_) : std::nullopt;
 }
 
-void Merge::drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area, const gpu::Shader* inShadows) {
+void Merge::drawLater(const gpu::Draw& draw, const device::ClipAreas::Area& area, const gpu::Shader* inShadows) {
   waiting_.push_back({draw, area, inShadows});
   texturesWait_ |= draw.textures[0].texture != nullptr;
   if (draw.depth.stencil) awaitedMarks_ |= draw.depth.readMask;
@@ -108,7 +108,7 @@ void Merge::makeRoomForShadows(size_t lights) {
     slices /= 2;
 }
 
-void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view) {
+void Merge::addShadow(size_t light, device::Volumes& volumes, const gpu::Draw& inView, const device::View& view) {
   const size_t slice = light / lightsPerSlice, bit = light % lightsPerSlice;
   gpu::Texture* const shadows = texture(DeviceScratch::Shadows);
   const gpu::Area area = part();
@@ -124,7 +124,7 @@ void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inVi
   counting.scissor = inView.scissor ? common(*inView.scissor, area) : area;
   if (!volumes.count(*frame_, counting, view)) return;
   gpu::Draw draw;
-  draw.vertex = &d3d::screen::vertex, draw.pixel = &d3d::screen::pixel, draw.count = 3;
+  draw.vertex = &device::screen::vertex, draw.pixel = &device::screen::pixel, draw.count = 3;
   float colour[4] = {};
   colour[bit / 8] = float(1 << bit % 8) / 255;  // each bit comes once, so their sum is exact
   draw.constants[1] = device_->room(sizeof colour);
@@ -151,7 +151,7 @@ void Merge::merge() {
   const bool shadowed = shadowedSlices_ != 0;
   gpu::Draw draw;
   draw.constants = {view_, {}, lights_.block, lights_.aims};
-  draw.vertex = &d3d::screen::vertex, draw.count = 3;
+  draw.vertex = &device::screen::vertex, draw.count = 3;
   draw.pixel =
       &shaders::merge[(shadowed ? shaders::Shadowed : 0) | (lights_.correctsGamma ? shaders::CorrectsGamma : 0)];
   const gpu::Texture* const read[shadowsPlace + 1] = {

@@ -4,11 +4,11 @@
 
 #include <vector>
 
-#include "d3d/draw_kind.h"
-#include "d3d/scratch.h"
-#include "d3d/table.h"
-#include "d3d/volumes.h"
 #include "d3d11/antialias.h"
+#include "device/draw_kind.h"
+#include "device/scratch.h"
+#include "device/table.h"
+#include "device/volumes.h"
 #include "draw/project.h"
 
 struct DeviceFrame;
@@ -27,7 +27,7 @@ struct Cover {
 
 class Merge {
  public:
-  Merge(const d3d::Turn& device, d3d::Table& table, Antialias& antialias, d3d::AreaMarker& marker)
+  Merge(const device::Turn& device, device::Table& table, Antialias& antialias, device::AreaMarker& marker)
       : device_(device), table_(table), antialias_(antialias), marker_(marker) {}
 
   // The picture that layers go to from now on. False without the memory for its size.
@@ -36,7 +36,7 @@ class Merge {
   Layer open() const { return open_; }
   // Begins a layer for faces that look so, in their viewport, scissor and lights, unless it is open already. False
   // without the memory.
-  bool begin(Layer layer, const d3d::DrawKind& kind);
+  bool begin(Layer layer, const device::DrawKind& kind);
   // Where faces are drawn, and glass.
   gpu::Targets faceTargets(const Cover& faces);
   gpu::Targets glassTargets(const Cover& faces);
@@ -49,13 +49,13 @@ class Merge {
   void makeRoomForShadows(size_t lights);
   bool hasShadows() const { return shadowedSlices_ != 0; }
   // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
-  void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view);
+  void addShadow(size_t light, device::Volumes& volumes, const gpu::Draw& inView, const device::View& view);
 
   // Has a draw show the shadows that were added, if any, by this shader; null for what none falls on.
   void shade(gpu::Draw& draw, const gpu::Shader* inShadows) const;
 
   // Draws in an area when the layer ends. Its memory is lent until the frame ends.
-  void drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area, const gpu::Shader* inShadows);
+  void drawLater(const gpu::Draw& draw, const device::ClipAreas::Area& area, const gpu::Shader* inShadows);
   // The marks in the stencil that draws wait for.
   uint8_t awaitedMarks() const { return awaitedMarks_; }
   // Some of them read textures, which must not change until then.
@@ -73,22 +73,22 @@ class Merge {
   gpu::Area part() const;
   gpu::Texture* texture(DeviceScratch::Use use) const;
 
-  const d3d::Turn device_;
-  d3d::Table& table_;
+  const device::Turn device_;
+  device::Table& table_;
   Antialias& antialias_;
-  d3d::AreaMarker& marker_;
+  device::AreaMarker& marker_;
   DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;
   gpu::Area viewport_, drawn_;
   FloatBox box_;
   std::optional<uint32_t> projection_;  // of all that was drawn
   std::optional<gpu::Area> scissor_;
-  d3d::Lights lights_;
+  device::Lights lights_;
   gpu::Slice view_;            // for the shader that ends the layer, so that it has all it needs
   size_t shadowedSlices_ = 0;  // with bits in them
   struct Later {
     gpu::Draw draw;
-    d3d::ClipAreas::Area area;
+    device::ClipAreas::Area area;
     const gpu::Shader* inShadows;
   };
   std::vector<Later> waiting_;

@@ -5,7 +5,7 @@
 #include <thread>
 #include <utility>
 
-#include "d3d/screen.h"
+#include "device/screen.h"
 #include "system/settings.h"
 
 namespace d3d11 {
@@ -208,10 +208,10 @@ DrawSpeed Statistics::measure(int32_t width, int32_t height) {
     return std::nullopt;
   };
   gpu::Draw draw;
-  draw.vertex = &d3d::screen::vertex, draw.count = 3;
+  draw.vertex = &device::screen::vertex, draw.count = 3;
   draw.viewport = {0, 0, width, height};
   gpu::Draw volumes = draw;
-  draw.pixel = &d3d::screen::pixel, draw.targets.colours[0] = {colour.get()};
+  draw.pixel = &device::screen::pixel, draw.targets.colours[0] = {colour.get()};
   const std::optional<float> pixels = time(draw, 10, "");
   if (pixels)
     speed.pixels = *pixels;

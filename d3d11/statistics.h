@@ -4,7 +4,7 @@
 #include <array>
 #include <span>
 
-#include "d3d/turns.h"
+#include "device/turns.h"
 #include "draw/rdglib_d3d.h"
 #include "system/log.h"
 #include "system/system_info.h"
@@ -13,7 +13,7 @@ namespace d3d11 {
 
 class Statistics {
  public:
-  explicit Statistics(const d3d::Turn& device) : device_(device) {}
+  explicit Statistics(const device::Turn& device) : device_(device) {}
 
   // An update that has begun goes on.
   void begin(const UpdateRecord& update);
@@ -33,7 +33,7 @@ class Statistics {
  private:
   void awaitQueries(bool shown);
 
-  const d3d::Turn device_;
+  const device::Turn device_;
   std::array<UpdateRecord, 6> records_;
   size_t count_ = 0;
 

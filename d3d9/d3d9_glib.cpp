@@ -4,9 +4,9 @@
 #include <array>
 #include <utility>
 
-#include "d3d/lights.h"
-#include "d3d/scratch.h"
-#include "d3d/screen.h"
+#include "device/lights.h"
+#include "device/scratch.h"
+#include "device/screen.h"
 #include "draw/draw_context.h"
 
 namespace {
@@ -37,7 +37,7 @@ void D3D9Glib::prepare() {
   if (!colour || !depth) return;
   const gpu::Shader pixel = surfaceShader(0);
   gpu::Draw draw;
-  draw.vertex = &litShader, draw.pixel = &pixel, draw.layout = &d3d::FaceBatch::layout;
+  draw.vertex = &litShader, draw.pixel = &pixel, draw.layout = &device::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}}}, depth.get()};
   device_->prepare(draw);
@@ -52,14 +52,14 @@ std::vector<gpu::DrawFamily> D3D9Glib::families() {
   const auto add = [&](uint32_t variant, Format target, Blend blend) {
     all.push_back({.vertex = litShader,
                    .pixel = surfaceShader(variant),
-                   .layout = &d3d::FaceBatch::layout,
+                   .layout = &device::FaceBatch::layout,
                    .colours = {target},
                    .depth = true,
                    .blend = blend});
   };
   const auto addLight = [&](const gpu::Shader& light, Format target, bool depth) {
     all.push_back(
-        {.vertex = d3d::screen::vertex, .pixel = light, .colours = {target}, .depth = depth, .blend = Blend::Add});
+        {.vertex = device::screen::vertex, .pixel = light, .colours = {target}, .depth = depth, .blend = Blend::Add});
   };
   constexpr uint32_t texels[] = {0, Textured, Textured | Recoloured};
   // Light with shadows, and glass.
@@ -77,21 +77,22 @@ std::vector<gpu::DrawFamily> D3D9Glib::families() {
   return all;
 }
 
-std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns) {
+std::unique_ptr<D3D9Glib> createD3D9Glib(device::Turns& turns) {
   auto glib = std::make_unique<D3D9Glib>(turns);
-  if (!glib->makeShaders({litShader, surfaceShader(0), lightShaders[0], d3d::screen::vertex}, "D3D9")) return nullptr;
+  if (!glib->makeShaders({litShader, surfaceShader(0), lightShaders[0], device::screen::vertex}, "D3D9"))
+    return nullptr;
   glib->init();
   return glib;
 }
 
 gpu::Texture* D3D9Glib::target() const {
-  return lightPass() < d3d::LightPass::Single ? frame_->colour.get()
-                                              : frame_->scratch->on(*device_, DeviceScratch::OneLight);
+  return lightPass() < device::LightPass::Single ? frame_->colour.get()
+                                                 : frame_->scratch->on(*device_, DeviceScratch::OneLight);
 }
 
 gpu::Texture* D3D9Glib::sum() const { return frame_->scratch->on(*device_, DeviceScratch::LightSum); }
 
-void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
+void D3D9Glib::paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
   gpu::DepthStencil depth = kind.depth;
   limitTo(kind.area, depth);
@@ -101,13 +102,13 @@ void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, con
   uint32_t variant = kind.lights.correctsGamma ? CorrectsGamma : 0;
   if (kind.texture.texture) variant |= Textured;
   if (kind.texture.recoloured) variant |= Recoloured;
-  if (kind.pass == d3d::Pass::Multiply) variant |= Multiply;
+  if (kind.pass == device::Pass::Multiply) variant |= Multiply;
   const gpu::Shader pixel = surfaceShader(variant);
   draw.vertex = &litShader, draw.pixel = &pixel;
   draw.records = table_.records();
   draw.targets = {{{{target()}}}, frame_->depth.get()};
   device_->draw(draw), device_->flushPortion();
-  showsThrough_ |= lightPass() == d3d::LightPass::CastingNone && kind.pass == d3d::Pass::Solid &&
+  showsThrough_ |= lightPass() == device::LightPass::CastingNone && kind.pass == device::Pass::Solid &&
                    kind.blend == gpu::Blend::Over && kind.depth.write && kind.texture.texture;
 }
 
@@ -118,14 +119,14 @@ bool D3D9Glib::castsShadows() {
 void D3D9Glib::beginShadows() {
   flushFaces();
   volumes_.forget();
-  setLightPass(d3d::LightPass::CastingNone);
+  setLightPass(device::LightPass::CastingNone);
   inShadows_ = true, showsThrough_ = hasSum_ = false;
 }
 
 void D3D9Glib::markLit(const LightRecord& light) {
   DeviceGlib::markLit(light);
   if (!frame_ || !context_) return;
-  const d3d::DrawKind kind = kindNow();
+  const device::DrawKind kind = kindNow();
   flushFaces();
   hasShadow_ = volumes_.count(*frame_, drawIn(kind), viewOf(kind));
 }
@@ -133,7 +134,7 @@ void D3D9Glib::markLit(const LightRecord& light) {
 void D3D9Glib::shadowFinalPass(LightRecord* light) {
   flushFaces();
   if (!frame_ || !context_) return;
-  setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights.head(), light)));
+  setLightPass(device::LightPass::Single + uint32_t(device::numberOf(context_->lights.head(), light)));
   constexpr std::array<uint32_t, 4> dark{};
   const gpu::Area all{0, 0, frame_->width, frame_->height};
   device_->clear({{{{target()}}}}, all, {&dark, 1});
@@ -147,7 +148,7 @@ void D3D9Glib::shadowFinalPass(LightRecord* light) {
 
 gpu::Draw D3D9Glib::addition(gpu::Texture* light, gpu::Texture* to) const {
   gpu::Draw draw;
-  draw.vertex = &d3d::screen::vertex, draw.pixel = &lightShaders[0], draw.count = 3;
+  draw.vertex = &device::screen::vertex, draw.pixel = &lightShaders[0], draw.count = 3;
   draw.textures[0].texture = light, draw.targets.colours[0] = {to};
   draw.viewport = viewport_, draw.blend = gpu::Blend::Add;
   return draw;
@@ -155,12 +156,12 @@ gpu::Draw D3D9Glib::addition(gpu::Texture* light, gpu::Texture* to) const {
 
 void D3D9Glib::endShadowFinalPass() {
   flushFaces();
-  if (!frame_ || lightPass() < d3d::LightPass::Single) return;
+  if (!frame_ || lightPass() < device::LightPass::Single) return;
   gpu::Draw draw = addition(target(), sum());
   if (wholeDepth_)
     draw.pixel = &lightShaders[1], draw.textures[1].texture = frame_->depth.get(),
     draw.textures[2].texture = wholeDepth_;
-  setLightPass(d3d::LightPass::CastingNone);
+  setLightPass(device::LightPass::CastingNone);
   if (std::exchange(hasShadow_, false)) volumes_.limitToLight(*frame_, draw);
   device_->draw(draw);
   if (!wholeDepth_) return;
@@ -170,7 +171,7 @@ void D3D9Glib::endShadowFinalPass() {
 
 void D3D9Glib::endShadows() {
   flushFaces();
-  setLightPass(d3d::LightPass::All);
+  setLightPass(device::LightPass::All);
   inShadows_ = false;
   if (frame_ && std::exchange(hasSum_, false)) device_->draw(addition(sum(), frame_->colour.get()));
 }

@@ -3,11 +3,11 @@
 
 #include <memory>
 
-#include "d3d/device_glib.h"
+#include "device/device_glib.h"
 
 class D3D9Glib final : public DeviceGlib {
  public:
-  explicit D3D9Glib(d3d::Turns& turns) : DeviceGlib(turns) {}
+  explicit D3D9Glib(device::Turns& turns) : DeviceGlib(turns) {}
   ~D3D9Glib() override { finish(); }
 
   void prepare() override;
@@ -22,7 +22,7 @@ class D3D9Glib final : public DeviceGlib {
 
  private:
   static std::vector<gpu::DrawFamily> families();
-  void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
+  void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) override;
 
   // Where faces go: the picture in one light lies beside the frame.
   gpu::Texture* target() const;
@@ -37,4 +37,4 @@ class D3D9Glib final : public DeviceGlib {
 };
 
 // Null when a shader cannot be made.
-std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns);
+std::unique_ptr<D3D9Glib> createD3D9Glib(device::Turns& turns);

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/area_list.h"
-#include "d3d/scratch.h"
+#include "device/scratch.h"
 #include "frame/painting_device.h"
 
 DevicePicture::DevicePicture(uint32_t* words, int32_t width, int32_t height)

@@ -3,7 +3,7 @@
 #include <utility>
 #include <vector>
 
-#include "d3d/scratch.h"
+#include "device/scratch.h"
 #include "frame/device_picture.h"
 #include "frame/painting_device.h"
 

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <utility>
 
-#include "d3d/scratch.h"
 #include "d3d11/d3d11_glib.h"
 #include "d3d9/d3d9_glib.h"
+#include "device/scratch.h"
 #include "frame/device_state.h"
 
 namespace {
 
-std::unique_ptr<RDGlibD3D> makeGlib(d3d::Turns& turns, int32_t kind) {
+std::unique_ptr<RDGlibD3D> makeGlib(device::Turns& turns, int32_t kind) {
   if (kind == 11) return createD3D11Glib(turns);
   return createD3D9Glib(turns);
 }

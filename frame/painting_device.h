@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "d3d/turns.h"
+#include "device/turns.h"
 #include "draw/rdglib_d3d.h"
 #include "frame/seats.h"
 
@@ -25,7 +25,7 @@ class PaintingDevice : public std::enable_shared_from_this<PaintingDevice> {
  private:
   PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::Adapter& adapter, const GlibOptions& options);
   std::unique_ptr<gpu::Device> gpu_;
-  d3d::Turns turns_;
+  device::Turns turns_;
   std::weak_ptr<DeviceScratch> scratch_;
 
  public:

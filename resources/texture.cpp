@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "base/restore.h"
+#include "platform/gpu/gpu.h"
 #include "resources/definitions.h"
 #include "resources/texels.h"
 

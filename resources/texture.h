@@ -11,9 +11,13 @@
 #include "base/handles.h"
 #include "base/settle.h"
 #include "base/vec.h"
-#include "platform/gpu/gpu.h"
 
 struct AlphaOutline;
+
+namespace gpu {
+class Device;
+class Texture;
+}  // namespace gpu
 
 // TextureRecord::kind.
 namespace TextureKind {
@@ -124,7 +128,7 @@ struct TextureRecord {
 
   static inline uint32_t sizeChanges_ = 0;
   std::vector<uint8_t> texels_;
-  gpu::TextureRef copy_;
+  std::shared_ptr<gpu::Texture> copy_;
   Rect changed_;  // texels of the first level that the copy does not have
 };
 

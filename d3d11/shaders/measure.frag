@@ -1,7 +1,7 @@
 #version 460
 // How many of the four pairs of opposite neighbours differ from a pixel of a layer, of 1. Variant 1 is glass: beside it
 // the layer is empty, where faces have the picture.
-#include "d3d/shaders/common.glsl"
+#include "device/shaders/common.glsl"
 
 layout(binding = 6) uniform sampler2D depths;
 layout(binding = 7) uniform usampler2D types;

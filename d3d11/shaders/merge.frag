@@ -1,7 +1,7 @@
 #version 460
 #extension GL_GOOGLE_include_directive : require
 // Lights what was drawn in a layer, but for pixels that no light changes: those lie in the picture already.
-#include "d3d/shaders/common.glsl"
+#include "device/shaders/common.glsl"
 const bool shadowed = (variant & 2u) != 0;
 
 layout(binding = 6) uniform sampler2D depths;

@@ -8,7 +8,7 @@ bool isHidden(int light) {
   const vec4 bits = texelFetch(shadows, ivec3(gl_FragCoord.xy, number >> 5), 0);
   return (uint(bits[number >> 3 & 3] * 255 + 0.5) >> (number & 7) & uint(casts)) != 0;
 }
-#include "d3d/shaders/light.glsl"
+#include "device/shaders/light.glsl"
 
 // How much remains of what has its colour without light: each light that casts shadows has an equal part in it, where it
 // shines as strongly as the brightest one.

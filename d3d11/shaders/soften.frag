@@ -1,6 +1,6 @@
 #version 460
 // The mean of four places around a pixel, the farther away the more it differs from its neighbours.
-#include "d3d/shaders/common.glsl"
+#include "device/shaders/common.glsl"
 
 layout(binding = 6) uniform sampler2D picture;
 layout(binding = 7) uniform sampler2D measures;

@@ -1,13 +1,13 @@
 #version 460
 #extension GL_GOOGLE_include_directive : require
 // Faces: their colour, and for the merge what it needs to light them.
-#include "d3d/shaders/common.glsl"
+#include "device/shaders/common.glsl"
 const bool textured = (variant & 1u) != 0;
 const bool atOnce = (variant & 2u) != 0;    // they are lit here, for they cannot wait for the merge
 const bool multiply = (variant & 4u) != 0;  // they darken what lies behind
 const bool shadowed = (variant & 32u) != 0;
 #include "d3d11/shaders/shadows.glsl"
-#include "d3d/shaders/texture.glsl"
+#include "device/shaders/texture.glsl"
 
 layout(location = 0) in vec4 colour;
 layout(location = 1) in vec3 normal;

@@ -1,11 +1,11 @@
 #version 460
 // Faces with the light on both of their sides, for a pixel knows which one is seen.
-#include "d3d/shaders/common.glsl"
+#include "device/shaders/common.glsl"
 
 // A pass has some of the lights, and the tones that follow from all.
 bool isHidden(int light);
-#include "d3d/shaders/light.glsl"
-const float CastingNone = 1, Single = 2;  // d3d::LightPass
+#include "device/shaders/light.glsl"
+const float CastingNone = 1, Single = 2;  // device::LightPass
 bool isHidden(int light) {
   const float pass = lights.all[2].w;
   const uint none = uint(pass == CastingNone), single = uint(pass >= Single);

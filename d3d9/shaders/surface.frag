@@ -1,12 +1,12 @@
 #version 460
 // Faces in the light of their corners.
-#include "d3d/shaders/common.glsl"
+#include "device/shaders/common.glsl"
 const bool textured = (variant & 1u) != 0;
 const bool multiply = (variant & 4u) != 0;  // they darken what lies behind
 
 bool isHidden(int light) { return false; }
-#include "d3d/shaders/light.glsl"
-#include "d3d/shaders/texture.glsl"
+#include "device/shaders/light.glsl"
+#include "device/shaders/texture.glsl"
 
 layout(location = 0) in vec4 frontDull;
 layout(location = 1) in vec4 backDull;

@@ -5,8 +5,8 @@
 
 #include <optional>
 
-#include "d3d/scratch.h"
 #include "d3d11/d3d11_glib.h"
+#include "device/scratch.h"
 #include "tests/kelvor/painter.h"
 #include "tests/support/device.h"
 
@@ -35,7 +35,7 @@ class Both : public testing::Test {
     if (!device) return;
     EXPECT_EQ(gpu::unforeseenFamilies(*device), foreseen_) << "a draw had to wait for its shaders";
   }
-  virtual std::unique_ptr<RDGlibD3D> make(d3d::Turns& on) { return createD3D11Glib(on); }
+  virtual std::unique_ptr<RDGlibD3D> make(device::Turns& on) { return createD3D11Glib(on); }
   // A new frame on white, in the view and state of the painter.
   void begin() {
     kelvor.clear(), kelvor.begin();
@@ -67,7 +67,7 @@ class Both : public testing::Test {
   Painter kelvor{128, 96};
   gpu::Device* device = nullptr;
   DeviceFrame frame;
-  std::optional<d3d::Turns> turns_;
+  std::optional<device::Turns> turns_;
   std::unique_ptr<RDGlibD3D> device_;
 
  private:

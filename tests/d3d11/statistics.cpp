@@ -7,14 +7,14 @@
 #include <cstdlib>
 #include <thread>
 
-#include "d3d/screen.h"
+#include "device/screen.h"
 #include "tests/support/device.h"
 
 namespace {
 
 using d3d11::Statistics;
 
-class StatisticsTest : public testing::Test, d3d::Player {
+class StatisticsTest : public testing::Test, device::Player {
  protected:
   bool leave() override { return false; }
   void comeBack() override {}
@@ -30,7 +30,7 @@ class StatisticsTest : public testing::Test, d3d::Player {
     begun.type = type, begun.targetWidth = 32;
     statistics.begin(begun);
     gpu::Draw draw;
-    draw.vertex = &d3d::screen::vertex, draw.count = 3;
+    draw.vertex = &device::screen::vertex, draw.count = 3;
     draw.viewport = {0, 0, 32, 32}, draw.targets.depth = depth.get();
     for (int i = 0; i < draws; ++i) EXPECT_TRUE(device->draw(draw));
     device->finish();
@@ -49,10 +49,10 @@ class StatisticsTest : public testing::Test, d3d::Player {
     return result;
   }
 
-  d3d::Turn turn() { return {*turns, *this}; }
+  device::Turn turn() { return {*turns, *this}; }
 
   gpu::Device* device = nullptr;
-  std::optional<d3d::Turns> turns;
+  std::optional<device::Turns> turns;
   gpu::TextureRef depth;
 };
 

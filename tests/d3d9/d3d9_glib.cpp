@@ -6,7 +6,7 @@ namespace {
 
 class Forward : public Both {
  protected:
-  std::unique_ptr<RDGlibD3D> make(d3d::Turns& on) override { return createD3D9Glib(on); }
+  std::unique_ptr<RDGlibD3D> make(device::Turns& on) override { return createD3D9Glib(on); }
   void SetUp() override {
     std::vector<gpu::Adapter> found = gpu::adapters(true);
     if (found.empty()) GTEST_SKIP() << "no driver is installed";

@@ -114,7 +114,7 @@ const Case cases[] = {
 
 class Sinks : public Both, public testing::WithParamInterface<std::tuple<Case, int>> {
  protected:
-  std::unique_ptr<RDGlibD3D> make(d3d::Turns& on) override {
+  std::unique_ptr<RDGlibD3D> make(device::Turns& on) override {
     if (std::get<1>(GetParam()) == 9) return createD3D9Glib(on);
     return createD3D11Glib(on);
   }
