@@ -1,11 +1,14 @@
-# Fails when a folder includes a header of a higher one. FOLDERS: lower ones first; those of geometry/ are one level.
+# Fails when a folder includes a header of a higher one. FOLDERS: lower ones first; those of geometry/ are one level, and
+# so are platform/gpu and what is in it.
 set(level 0)
 foreach(folder IN LISTS FOLDERS)
-  if(NOT folder MATCHES "^geometry/")
-    math(EXPR level "${level} + 1")
-    set(level_${folder} ${level})
-  else()
+  if(folder MATCHES "^geometry/")
     set(level_${folder} 1000)
+  else()
+    if(NOT folder MATCHES "^platform/gpu/")
+      math(EXPR level "${level} + 1")
+    endif()
+    set(level_${folder} ${level})
   endif()
 endforeach()
 set(wrong)

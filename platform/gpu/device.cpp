@@ -10,8 +10,7 @@
 #include <utility>
 
 #include "base/signals_blocked.h"
-#include "platform/gpu/adapters.h"
-#include "platform/gpu/recording.h"
+#include "recording.h"  // of Vulkan or Direct3D, as the build chooses
 
 namespace gpu {
 namespace {
@@ -57,13 +56,6 @@ bool isTarget(const Texture* texture, const Targets& targets) {
          std::ranges::find(targets.colours, texture, &Target::texture) != targets.colours.end();
 }
 
-void copyRows(std::byte* to, size_t toPitch, const std::byte* from, size_t fromPitch, size_t bytes, size_t rows) {
-  if (toPitch == bytes && fromPitch == bytes)
-    std::memcpy(to, from, bytes * rows);
-  else
-    for (size_t y = 0; y < rows; ++y) std::memcpy(to + toPitch * y, from + fromPitch * y, bytes);
-}
-
 }  // namespace
 
 struct Device::Impl {
@@ -73,7 +65,6 @@ struct Device::Impl {
   Pipelines pipelines{core};
   Queries queries{core};
   Recording recording{core, rooms, textures, pipelines, queries};
-  Room back{};  // for reading
   Totals totals{};
   uint64_t handedOver = 0;  // of its triangles
   uint64_t waitingPixels = 0;
@@ -94,68 +85,11 @@ struct Device::Impl {
 };
 
 bool Device::Impl::start(const Adapter& adapter) {
-  const Instance* const vk = instance();
-  core.physical = physicalDevice(adapter);
-  const std::optional<uint32_t> family = core.physical ? graphicsQueue(core.physical) : std::nullopt;
-  if (!family) return false;
-
-  VkPhysicalDeviceFeatures2 offered{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FEATURES_2};
-  vk->GetPhysicalDeviceFeatures2(core.physical, &offered);
-  VkPhysicalDeviceProperties2 properties{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2};
-  vk->GetPhysicalDeviceProperties2(core.physical, &properties);
-  vk->GetPhysicalDeviceMemoryProperties(core.physical, &core.memory);
-  core.limits = properties.properties.limits;
-  core.targetCount = adapter.level >= 11 ? 4 : 1;
-  core.depthFormat = adapter.depthBits >= 32 ? VK_FORMAT_D32_SFLOAT_S8_UINT : VK_FORMAT_D24_UNORM_S8_UINT;
-  core.mostAnisotropy = offered.features.samplerAnisotropy ? core.limits.maxSamplerAnisotropy : 1;
-  core.countsExactly = offered.features.occlusionQueryPrecise;
-  core.compilesAhead = !adapter.software;
-
-  VkPhysicalDeviceVulkan13Features v13{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_3_FEATURES,
-                                       .robustImageAccess = VK_TRUE,
-                                       .synchronization2 = VK_TRUE,
-                                       .dynamicRendering = VK_TRUE};
-  VkPhysicalDeviceVulkan12Features v12{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_2_FEATURES,
-                                       .pNext = &v13,
-                                       .hostQueryReset = VK_TRUE,
-                                       .timelineSemaphore = VK_TRUE};
-  const VkPhysicalDeviceFeatures2 features{
-      .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FEATURES_2,
-      .pNext = &v12,
-      .features = {.robustBufferAccess = VK_TRUE,
-                   .independentBlend = core.targetCount > 1,
-                   .samplerAnisotropy = offered.features.samplerAnisotropy,
-                   .occlusionQueryPrecise = offered.features.occlusionQueryPrecise,
-                   .pipelineStatisticsQuery = offered.features.pipelineStatisticsQuery}};
-  const float priority = 1;
-  const VkDeviceQueueCreateInfo queue{.sType = VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO,
-                                      .queueFamilyIndex = *family,
-                                      .queueCount = 1,
-                                      .pQueuePriorities = &priority};
-  const VkDeviceCreateInfo info{.sType = VK_STRUCTURE_TYPE_DEVICE_CREATE_INFO,
-                                .pNext = &features,
-                                .queueCreateInfoCount = 1,
-                                .pQueueCreateInfos = &queue,
-                                .enabledExtensionCount = 1,
-                                .ppEnabledExtensionNames = &pushDescriptors};
-  if (!core.good(vk->CreateDevice(core.physical, &info, nullptr, &core.device)) || !core.vk.load(core.device))
-    return false;
-
-  const VkSemaphoreTypeCreateInfo counting{.sType = VK_STRUCTURE_TYPE_SEMAPHORE_TYPE_CREATE_INFO,
-                                           .semaphoreType = VK_SEMAPHORE_TYPE_TIMELINE};
-  const VkSemaphoreCreateInfo semaphore{.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO, .pNext = &counting};
-  if (!core.good(core.vk.CreateSemaphore(core.device, &semaphore, nullptr, &core.timeline))) return false;
-  rooms.all.push_back(rooms.make(zeroBytes, 0));
-  if (!rooms.all[0].data) return false;
-  std::memset(rooms.all[0].data, 0, zeroBytes);
-  return pipelines.start() &&
-         queries.start(timeBits(core.physical, *family), offered.features.pipelineStatisticsQuery) &&
-         recording.start(*family);
+  return core.start(adapter) && rooms.start() && pipelines.start() && queries.start() && recording.start();
 }
 
 std::unique_ptr<Device> Device::create(const Adapter& adapter) {
   const SignalsBlocked here;  // drivers start threads
-  if (!instance()) return nullptr;
   std::unique_ptr<Device> made(new Device(std::make_unique<Impl>()));
   if (!made->impl_->start(adapter)) return nullptr;
   Living::all().add(made->impl_->core);
@@ -171,16 +105,14 @@ Device::~Device() {
   Impl& d = *impl_;
   Core& core = d.core;
   Living::all().remove(core);
-  const bool works = core.device && core.vk.CmdWriteTimestamp2 && (!core.timeline || core.settle());
+  const bool works = core.works() && core.settle();
   d.textures.end(works);
   if (!works) return;
-  for (Room& room : d.rooms.all) d.rooms.drop(room);
-  d.rooms.drop(d.back);
+  d.recording.end();
+  d.rooms.end();
   d.pipelines.end();
   d.queries.end();
-  d.recording.end();
-  core.vk.DestroySemaphore(core.device, core.timeline, nullptr);
-  core.vk.DestroyDevice(core.device, nullptr);
+  core.end();
 }
 
 bool Device::owns(const Texture& texture) const { return impl_->owns(texture); }
@@ -204,33 +136,15 @@ Slice Device::room(size_t bytes, Until until) {
 bool Device::write(Texture& to, const Area& area, const void* pixels, size_t pitch, Part part) {
   Impl& d = *impl_;
   if (!d.owns(to) || to.isDepth() || !to.holds(area, part) || !d.recording.open()) return false;
-  const size_t bytes = size_t(area.width) * row(to.info.format).bytes, rows = size_t(area.height);
-  const Slice texels = d.rooms.lend(bytes * rows, Until::Flush);
-  if (!texels.data) return false;
-  copyRows(texels.data, bytes, static_cast<const std::byte*>(pixels), pitch, bytes, rows);
-  d.recording.write(to, area, part, texels);
-  return true;
+  return d.recording.write(to, area, part, pixels, pitch);
 }
 
 bool Device::read(Texture& from, const Area& area, void* pixels, size_t pitch, Part part) {
   Impl& d = *impl_;
   if (!d.owns(from) || !from.holds(area, part) || d.core.provoked.fails(Call::Read) || !d.recording.open())
     return false;
-  const size_t bytes = size_t(area.width) * row(from.info.format).bytes, rows = size_t(area.height);
-  if (d.back.size < bytes * rows) {
-    d.rooms.drop(d.back);  // no draw uses it
-    if (bytes * rows > UINT32_MAX) return false;
-    d.back = d.rooms.make(uint32_t(bytes * rows), VK_MEMORY_PROPERTY_HOST_CACHED_BIT);
-    if (!d.back.data) return false;
-  }
-  d.recording.read(from, area, part, d.back.buffer);
-  if (!finish()) return false;
-  if (from.isDepth() && d.core.depthFormat == VK_FORMAT_D24_UNORM_S8_UINT) {
-    uint32_t* const depths = reinterpret_cast<uint32_t*>(d.back.data);
-    for (size_t i = 0; i < bytes * rows / 4; ++i)
-      depths[i] = std::bit_cast<uint32_t>(float(double(depths[i] & 0xFFFFFF) / 0xFFFFFF));
-  }
-  copyRows(static_cast<std::byte*>(pixels), pitch, d.back.data, bytes, bytes, rows);
+  if (!d.recording.read(from, area, part) || !d.submit() || !d.recording.fetch(pixels, pitch)) return false;
+  if (d.hasDrawn) Living::waitAtExit();
   return true;
 }
 
@@ -264,39 +178,22 @@ bool Device::clear(const Targets& targets, const Area& area, std::span<const std
   if (!d.fits(targets) || (targets.depth && !targets.depth->holds(area, {})) ||
       (depth && !(*depth >= 0 && *depth <= 1)))
     return false;
-  std::array<VkClearAttachment, 5> clears;
-  uint32_t count = 0;
-  for (uint32_t i = 0; i < targets.colours.size(); ++i) {
-    const Texture* const target = targets.colours[i].texture;
-    if (!target) continue;
-    if (!target->holds(area, {})) return false;
-    if (i >= colours.size()) continue;
-    clears[count] = {VK_IMAGE_ASPECT_COLOR_BIT, i, {}};
-    std::ranges::copy(colours[i], clears[count++].clearValue.color.uint32);
-  }
-  if (targets.depth && (depth || stencil))
-    clears[count++] = {VkImageAspectFlags(depth ? VK_IMAGE_ASPECT_DEPTH_BIT : 0) |
-                           VkImageAspectFlags(stencil ? VK_IMAGE_ASPECT_STENCIL_BIT : 0),
-                       0,
-                       {.depthStencil = {depth.value_or(0), stencil.value_or(uint8_t(0))}}};
-  if (!d.recording.open()) return false;
-  if (count) d.recording.clear(targets, area, {clears.data(), count});
-  return true;
+  for (const Target& target : targets.colours)
+    if (target.texture && !target.texture->holds(area, {})) return false;
+  return d.recording.open() && d.recording.clear(targets, area, colours, depth, stencil);
 }
 
 // Whether all that the draw names is there.
 bool Device::Impl::isReady(const Draw& draw, const Pipeline& pipeline) const {
   const Area& v = draw.viewport;
+  const Limits& limits = core.limits;
   const auto inBounds = [&](int32_t from, int32_t length, uint32_t most) {
-    return length > 0 && uint32_t(length) <= most && float(from) >= core.limits.viewportBoundsRange[0] &&
-           float(from) + float(length) <= core.limits.viewportBoundsRange[1];
+    return length > 0 && uint32_t(length) <= most && float(from) >= limits.viewportFrom &&
+           float(from) + float(length) <= limits.viewportTo;
   };
-  if (!inBounds(v.x, v.width, core.limits.maxViewportDimensions[0]) ||
-      !inBounds(v.y, v.height, core.limits.maxViewportDimensions[1]))
-    return false;
-  if (!isBound(draw.vertices) || !isBound(draw.indices) || !isBound(draw.records, core.limits.maxStorageBufferRange) ||
-      !std::ranges::all_of(draw.constants,
-                           [&](const Slice& s) { return isBound(s, core.limits.maxUniformBufferRange); }))
+  if (!inBounds(v.x, v.width, limits.viewportWidth) || !inBounds(v.y, v.height, limits.viewportHeight)) return false;
+  if (!isBound(draw.vertices) || !isBound(draw.indices) || !isBound(draw.records, limits.records) ||
+      !std::ranges::all_of(draw.constants, [&](const Slice& s) { return isBound(s, limits.constants); }))
     return false;
   if (draw.indices.size && uint64_t(draw.count) * sizeof(uint16_t) > draw.indices.size) return false;
   if (pipeline.readsVertices &&

@@ -1,4 +1,4 @@
-// Shaders, and the pipelines that draws need of them.
+// The pipelines that draws need, found by what distinguishes them.
 #pragma once
 
 #include <atomic>
@@ -6,14 +6,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "platform/gpu/core.h"
-#include "platform/gpu/families.h"
-#include "platform/gpu/interface.h"
+#include "parts.h"  // of Vulkan or Direct3D, as the build chooses
 
 namespace gpu {
-
-inline constexpr uint32_t constantCount = 5, recordBinding = 5, textureBinding = 6, textureCount = 16,
-                          bindingCount = textureBinding + textureCount;
 
 // What distinguishes pipelines; all else of a draw is set with it.
 struct PipelineKey {
@@ -28,29 +23,19 @@ struct PipelineKey {
 };
 static_assert(std::has_unique_object_representations_v<PipelineKey>);
 
-struct Pipeline {
-  VkPipeline handle = nullptr;
-  uint32_t bindings = 0, wholeTextures = 0, arrayTextures = 0;  // as in Interface, of both shaders
-  bool readsVertices = false;                                   // of the draw's own buffer
-};
-
 class Pipelines {
  public:
   explicit Pipelines(Core& of) : core_(of) {}
-  bool start();
+  bool start() { return maker_.start(); }
   void end();
 
-  bool prepare(const Shader& shader);
+  bool prepare(const Shader& shader) { return !isRefused(shader) && maker_.prepare(shader); }
   const Pipeline* find(const Draw& draw);  // made when it is new; null when it cannot be
   void prepareLater(std::vector<DrawFamily> families);
   uint64_t unforeseen() const { return unforeseen_; }
-  VkPipelineLayout layout() const { return layout_; }
+  Maker& maker() { return maker_; }
 
  private:
-  struct Module {
-    VkShaderModule handle = nullptr;
-    Interface interface;
-  };
   struct Hash {
     size_t operator()(const PipelineKey& key) const {
       return std::hash<std::string_view>()({reinterpret_cast<const char*>(&key), sizeof key});
@@ -69,10 +54,8 @@ class Pipelines {
     bool begun = false;
   };
   Core& core_;
-  VkDescriptorSetLayout bindings_ = nullptr;
-  VkPipelineLayout layout_ = nullptr;
-  std::mutex lock_;  // of these; what the first two hold stays where it is
-  std::unordered_map<const uint32_t*, Module> modules_;
+  Maker maker_{core_};
+  std::mutex lock_;  // of these; what the first holds stays where it is
   std::unordered_map<PipelineKey, Made, Hash> made_;
   std::vector<Later> later_;
   size_t next_ = 0, soon_ = 0, soonEnd_ = 0;  // of those
@@ -81,12 +64,10 @@ class Pipelines {
   PipelineKey lastKey_{};
   const Pipeline* last_ = nullptr;
 
-  bool isRefused(const Shader& shader);  // by a test
-  const Module* module(const Shader& shader);
+  bool isRefused(const Shader& shader);                    // by a test
   std::pair<Made&, bool> placeOf(const PipelineKey& key);  // and whether it is new
   // False when somebody else makes it, or has made it.
   bool make(Made& made, const DrawFamily& family);
-  Pipeline make(const DrawFamily& family);
   bool makeNext(size_t& next, const size_t& end);  // of `later_`
   // More threads make the next ones from there on, which somebody may be waiting for: what is named right after one is
   // mostly drawn with it.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace gpu {
 namespace {
@@ -12,34 +13,14 @@ constexpr uint64_t keptFrames = 100;
 
 }  // namespace
 
-Room Rooms::make(uint32_t size, VkMemoryPropertyFlags wanted) {
-  if (!core.allows(size)) return {};
-  Room room{.size = size, .frame = frame};
-  const VkBufferCreateInfo info{.sType = VK_STRUCTURE_TYPE_BUFFER_CREATE_INFO,
-                                .size = size,
-                                .usage = VK_BUFFER_USAGE_VERTEX_BUFFER_BIT | VK_BUFFER_USAGE_INDEX_BUFFER_BIT |
-                                         VK_BUFFER_USAGE_UNIFORM_BUFFER_BIT | VK_BUFFER_USAGE_STORAGE_BUFFER_BIT |
-                                         VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT};
-  if (!core.good(core.vk.CreateBuffer(core.device, &info, nullptr, &room.buffer))) return {};
-  VkMemoryRequirements needs;
-  core.vk.GetBufferMemoryRequirements(core.device, room.buffer, &needs);
-  room.memory = core.allocate(needs.size, needs.memoryTypeBits,
-                              VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT, wanted)
-                    .handle;
-  void* data = nullptr;
-  if (room.memory && core.good(core.vk.BindBufferMemory(core.device, room.buffer, room.memory, 0)) &&
-      core.good(core.vk.MapMemory(core.device, room.memory, 0, VK_WHOLE_SIZE, 0, &data)))
-    room.data = static_cast<std::byte*>(data);
-  core.memoryUsed += size;
-  if (!room.data) drop(room);
-  return room;
+bool Rooms::start() {
+  all.push_back(Room::make(core, zeroBytes));
+  if (all[0].data) std::memset(all[0].data, 0, zeroBytes);
+  return all[0].data;
 }
 
-void Rooms::drop(Room& room) {
-  core.vk.DestroyBuffer(core.device, room.buffer, nullptr);
-  core.vk.FreeMemory(core.device, room.memory, nullptr);
-  core.memoryUsed -= room.size;
-  room = {};
+void Rooms::end() {
+  for (Room& room : all) room.drop(core);
 }
 
 Slice Rooms::lend(size_t bytes, Until until) {
@@ -54,7 +35,7 @@ Slice Rooms::lend(size_t bytes, Until until) {
       Room& room = all[i];
       if (room.size < size || room.given < room.used || i == open[0] || i == open[1]) continue;
       if (core.isThrough(room.until)) {
-        room.given = room.used = 0;
+        room.empty();
         index = i;
       } else {
         underWay += room.size;
@@ -63,14 +44,14 @@ Slice Rooms::lend(size_t bytes, Until until) {
     }
     all.reserve(all.size() + 1);  // before there is a buffer that needs the place
     Room made;
-    if (!index && underWay < mostUnderWay) made = make(std::max(roomSize, size), VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT);
+    if (!index && underWay < mostUnderWay) made = Room::make(core, std::max(roomSize, size));
     if (made.data) {
       const auto place = std::find_if(all.begin() + 1, all.end(), [](const Room& room) { return !room.data; });
       index = uint32_t(place - all.begin());
       if (place == all.end())
-        all.push_back(made);
+        all.push_back(std::move(made));
       else
-        *place = made;
+        *place = std::move(made);
     } else if (!index) {
       if (!underWay || !core.wait(oldest)) return {};
       return lend(bytes, until);
@@ -105,7 +86,7 @@ void Rooms::frameEnded() {
     Room& room = all[i];
     room.given = room.used;
     if (!room.data || room.frame + keptFrames > frame || !core.isThrough(room.until)) continue;
-    drop(room);
+    room.drop(core);
     for (uint32_t& index : open)
       if (index == i) index = 0;
   }

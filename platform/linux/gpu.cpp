@@ -10,7 +10,7 @@
 #include <fstream>
 #include <memory>
 
-#include "platform/gpu/vulkan.h"
+#include "platform/gpu/vulkan/vulkan.h"
 #include "platform/linux/cards.h"
 
 namespace gpu {

@@ -2,7 +2,7 @@
 
 #include <windows.h>
 
-#include "platform/gpu/vulkan.h"
+#include "platform/gpu/vulkan/vulkan.h"
 
 namespace gpu {
 

@@ -1,4 +1,4 @@
-#include "platform/gpu/interface.h"
+#include "platform/gpu/vulkan/interface.h"
 
 #include <vector>
 

@@ -2,8 +2,9 @@
 #pragma once
 
 #include "platform/gpu/background.h"
+#include "platform/gpu/limits.h"
 #include "platform/gpu/provoked.h"
-#include "platform/gpu/vulkan.h"
+#include "platform/gpu/vulkan/vulkan.h"
 
 namespace gpu {
 
@@ -11,13 +12,16 @@ struct Core {
   Calls vk;
   VkPhysicalDevice physical = nullptr;
   VkDevice device = nullptr;
-  VkPhysicalDeviceLimits limits{};
+  VkPhysicalDeviceLimits offers{};
+  Limits limits;
   VkPhysicalDeviceMemoryProperties memory{};
   VkFormat depthFormat = VK_FORMAT_D32_SFLOAT_S8_UINT;
   uint32_t targetCount = 4;
   float mostAnisotropy = 1;
-  bool countsExactly = false;  // the pixels that passed
-  bool compilesAhead = true;   // a driver that is a program waits for the first draw, and keeps megabytes for each kind
+  uint32_t queueFamily = 0, timeBits = 0;  // 0 bits: it tells no times
+  bool countsExactly = false;              // the pixels that passed
+  bool countsWork = false;
+  bool compilesAhead = true;  // a driver that is a program waits for the first draw, and keeps megabytes for each kind
 
   VkSemaphore timeline = nullptr;  // counts the submissions that are through
   uint64_t submitted = 0, through = 0;
@@ -29,6 +33,11 @@ struct Core {
   Provoked provoked;
   uint64_t memoryUsed = 0;  // by textures and lent memory
   Background background;    // makes what will be drawn with
+
+  bool start(const Adapter& adapter);
+  void end();
+  // Whether the driver has given all calls.
+  bool works() const { return device && vk.CmdWriteTimestamp2; }
 
   // Whether so much more may be used.
   bool allows(uint64_t bytes) const { return memoryUsed + bytes <= provoked.memoryLimit; }

@@ -1,6 +1,6 @@
 // What Vulkan and the system say of the graphics devices.
 
-#include "platform/gpu/adapters.h"
+#include "platform/gpu/vulkan/adapters.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 // What the GPU counts: pixels, time, and its work.
 #pragma once
 
-#include "platform/gpu/core.h"
+#include "platform/gpu/vulkan/core.h"
 
 namespace gpu {
 
@@ -27,7 +27,7 @@ class Samples {
 class Queries {
  public:
   explicit Queries(Core& of) : core_(of) {}
-  bool start(uint32_t timeBits, bool countsWork);
+  bool start();
   void end();
 
   std::shared_ptr<Samples> samples() const { return std::make_shared<Samples>(slots_); }
@@ -53,7 +53,7 @@ class Queries {
   std::optional<uint32_t> openSlot_;
 
   std::vector<uint64_t> timeUntil_;
-  uint32_t nextTime_ = 0, timeBits_ = 0;
+  uint32_t nextTime_ = 0;
 
   bool counting_ = false, workOpen_ = false;
   uint32_t workCount_ = 0;

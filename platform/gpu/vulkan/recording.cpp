@@ -1,6 +1,8 @@
-#include "platform/gpu/recording.h"
+#include "platform/gpu/vulkan/recording.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 #include <utility>
 
 namespace gpu {
@@ -26,6 +28,13 @@ VkBufferImageCopy between(const Texture& texture, const Area& area, Part part, u
           .imageExtent = sizeOf(area)};
 }
 
+void copyRows(std::byte* to, size_t toPitch, const std::byte* from, size_t fromPitch, size_t bytes, size_t rows) {
+  if (toPitch == bytes && fromPitch == bytes)
+    std::memcpy(to, from, bytes * rows);
+  else
+    for (size_t y = 0; y < rows; ++y) std::memcpy(to + toPitch * y, from + fromPitch * y, bytes);
+}
+
 bool overlap(const VkBufferImageCopy& a, const VkBufferImageCopy& b) {
   const auto meet = [](int32_t from, uint32_t length, int32_t other, uint32_t otherLength) {
     return from < other + int32_t(otherLength) && other < from + int32_t(length);
@@ -38,11 +47,11 @@ bool overlap(const VkBufferImageCopy& a, const VkBufferImageCopy& b) {
 
 }  // namespace
 
-bool Recording::start(uint32_t queueFamily) {
-  core_.vk.GetDeviceQueue(core_.device, queueFamily, 0, &queue_);
+bool Recording::start() {
+  core_.vk.GetDeviceQueue(core_.device, core_.queueFamily, 0, &queue_);
   const VkCommandPoolCreateInfo info{.sType = VK_STRUCTURE_TYPE_COMMAND_POOL_CREATE_INFO,
                                      .flags = VK_COMMAND_POOL_CREATE_RESET_COMMAND_BUFFER_BIT,
-                                     .queueFamilyIndex = queueFamily};
+                                     .queueFamilyIndex = core_.queueFamily};
   if (!core_.good(core_.vk.CreateCommandPool(core_.device, &info, nullptr, &pool_)) || !open()) return false;
   std::array<Use, 4> uses;
   for (size_t i = 0; i < zeros_.size(); ++i) {
@@ -57,7 +66,10 @@ bool Recording::start(uint32_t queueFamily) {
   return submit();
 }
 
-void Recording::end() { core_.vk.DestroyCommandPool(core_.device, pool_, nullptr); }
+void Recording::end() {
+  back_.drop(core_);
+  core_.vk.DestroyCommandPool(core_.device, pool_, nullptr);
+}
 
 bool Recording::open() {
   if (core_.lost()) return false;
@@ -169,6 +181,15 @@ void Recording::barrier(std::span<const Use> uses) {
   core_.vk.CmdPipelineBarrier2(commands_, &info);
 }
 
+bool Recording::write(Texture& to, const Area& area, Part part, const void* pixels, size_t pitch) {
+  const size_t bytes = size_t(area.width) * row(to.info.format).bytes, rows = size_t(area.height);
+  const Slice texels = rooms_.lend(bytes * rows, Until::Flush);
+  if (!texels.data) return false;
+  copyRows(texels.data, bytes, static_cast<const std::byte*>(pixels), pitch, bytes, rows);
+  write(to, area, part, texels);
+  return true;
+}
+
 // Many small areas of one texture, such as new glyphs, go up together.
 void Recording::write(Texture& to, const Area& area, Part part, const Slice& texels) {
   constexpr size_t most = 256;
@@ -201,11 +222,19 @@ void Recording::copy(Texture& to, int32_t x, int32_t y, Part toPart, Texture& fr
   core_.vk.CmdCopyImage(commands_, from.image, copyFrom, to.image, copyTo, 1, &region);
 }
 
-void Recording::read(Texture& from, const Area& area, Part part, VkBuffer to) {
+bool Recording::read(Texture& from, const Area& area, Part part) {
+  backRow_ = size_t(area.width) * row(from.info.format).bytes, backRows_ = size_t(area.height);
+  backIsDepth_ = from.isDepth();
+  if (back_.size < backRow_ * backRows_) {
+    back_.drop(core_);  // no draw uses it
+    if (backRow_ * backRows_ > UINT32_MAX) return false;
+    back_ = Room::make(core_, uint32_t(backRow_ * backRows_), VK_MEMORY_PROPERTY_HOST_CACHED_BIT);
+    if (!back_.data) return false;
+  }
   settleWrites();
   barrier({{{&from, copyFrom}}});
   const VkBufferImageCopy region = between(from, area, part, 0);
-  core_.vk.CmdCopyImageToBuffer(commands_, from.image, copyFrom, to, 1, &region);
+  core_.vk.CmdCopyImageToBuffer(commands_, from.image, copyFrom, back_.buffer, 1, &region);
   const VkMemoryBarrier2 toHost{.sType = VK_STRUCTURE_TYPE_MEMORY_BARRIER_2,
                                 .srcStageMask = allStages,
                                 .srcAccessMask = written,
@@ -214,6 +243,18 @@ void Recording::read(Texture& from, const Area& area, Part part, VkBuffer to) {
   const VkDependencyInfo info{
       .sType = VK_STRUCTURE_TYPE_DEPENDENCY_INFO, .memoryBarrierCount = 1, .pMemoryBarriers = &toHost};
   core_.vk.CmdPipelineBarrier2(commands_, &info);
+  return true;
+}
+
+bool Recording::fetch(void* pixels, size_t pitch) {
+  if (!core_.wait(core_.submitted)) return false;
+  if (backIsDepth_ && core_.depthFormat == VK_FORMAT_D24_UNORM_S8_UINT) {
+    uint32_t* const depths = reinterpret_cast<uint32_t*>(back_.data);
+    for (size_t i = 0; i < backRow_ * backRows_ / 4; ++i)
+      depths[i] = std::bit_cast<uint32_t>(float(double(depths[i] & 0xFFFFFF) / 0xFFFFFF));
+  }
+  copyRows(static_cast<std::byte*>(pixels), pitch, back_.data, backRow_, backRow_, backRows_);
+  return true;
 }
 
 void Recording::fill(Texture& texture) {
@@ -229,11 +270,26 @@ void Recording::fill(Texture& texture) {
     core_.vk.CmdClearColorImage(commands_, texture.image, copyTo, &colour, 1, &all);
 }
 
-void Recording::clear(const Targets& targets, const Area& area, std::span<const VkClearAttachment> clears) {
+bool Recording::clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,
+                      std::optional<float> depth, std::optional<uint8_t> stencil) {
+  std::array<VkClearAttachment, 5> clears;
+  uint32_t count = 0;
+  for (uint32_t i = 0; i < std::min(targets.colours.size(), colours.size()); ++i) {
+    if (!targets.colours[i].texture) continue;
+    clears[count] = {VK_IMAGE_ASPECT_COLOR_BIT, i, {}};
+    std::ranges::copy(colours[i], clears[count++].clearValue.color.uint32);
+  }
+  if (targets.depth && (depth || stencil))
+    clears[count++] = {VkImageAspectFlags(depth ? VK_IMAGE_ASPECT_DEPTH_BIT : 0) |
+                           VkImageAspectFlags(stencil ? VK_IMAGE_ASPECT_STENCIL_BIT : 0),
+                       0,
+                       {.depthStencil = {depth.value_or(0), stencil.value_or(uint8_t(0))}}};
+  if (!count) return true;
   settleWrites();
   render(targets, {});
   const VkClearRect rect{{{area.x, area.y}, {uint32_t(area.width), uint32_t(area.height)}}, 0, 1};
-  core_.vk.CmdClearAttachments(commands_, uint32_t(clears.size()), clears.data(), 1, &rect);
+  core_.vk.CmdClearAttachments(commands_, count, clears.data(), 1, &rect);
+  return true;
 }
 
 void Recording::render(const Targets& targets, std::span<const Texture* const> textures) {
@@ -243,7 +299,7 @@ void Recording::render(const Targets& targets, std::span<const Texture* const> t
   std::array<Use, textureCount + 5> uses;
   size_t count = 0;
   for (const Texture* texture : textures) uses[count++] = {const_cast<Texture*>(texture), sampled};
-  VkExtent2D size{core_.limits.maxFramebufferWidth, core_.limits.maxFramebufferHeight};
+  VkExtent2D size{core_.offers.maxFramebufferWidth, core_.offers.maxFramebufferHeight};
   const auto attach = [&](const Target& target) {
     VkRenderingAttachmentInfo info{.sType = VK_STRUCTURE_TYPE_RENDERING_ATTACHMENT_INFO};
     if (!target.texture) return info;
@@ -332,7 +388,7 @@ void Recording::bind(const Draw& draw, const Pipeline& pipeline) {
     push(binding, VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER).pImageInfo = &last;
   }
   if (count)
-    core_.vk.CmdPushDescriptorSetKHR(commands_, VK_PIPELINE_BIND_POINT_GRAPHICS, pipelines_.layout(), 0, count,
+    core_.vk.CmdPushDescriptorSetKHR(commands_, VK_PIPELINE_BIND_POINT_GRAPHICS, pipelines_.maker().layout(), 0, count,
                                      writes.data());
   pushed_ = pushed;
 }
@@ -346,7 +402,7 @@ void Recording::setDepth(const DepthStencil& d) {
   core_.vk.CmdSetDepthWriteEnable(commands_, d.write);
   core_.vk.CmdSetDepthCompareOp(commands_, d.test ? VkCompareOp(d.compare) : VK_COMPARE_OP_ALWAYS);
   core_.vk.CmdSetDepthBiasEnable(commands_, d.yields);
-  core_.vk.CmdSetDepthBias(commands_, 0, 0, -1 / float(1u << core_.limits.subPixelPrecisionBits));
+  core_.vk.CmdSetDepthBias(commands_, 0, 0, -1 / float(1u << core_.offers.subPixelPrecisionBits));
   core_.vk.CmdSetStencilTestEnable(commands_, d.stencil);
   for (const auto& [side, face] :
        {std::pair(VK_STENCIL_FACE_FRONT_BIT, &d.front), std::pair(VK_STENCIL_FACE_BACK_BIT, &d.back)})

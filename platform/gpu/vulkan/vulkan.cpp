@@ -1,4 +1,4 @@
-#include "platform/gpu/vulkan.h"
+#include "platform/gpu/vulkan/vulkan.h"
 
 #include <atomic>
 #include <cstdlib>

@@ -3,7 +3,7 @@
 
 #include <unordered_set>
 
-#include "platform/gpu/blocks.h"
+#include "platform/gpu/vulkan/blocks.h"
 
 namespace gpu {
 

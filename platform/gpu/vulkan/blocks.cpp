@@ -1,4 +1,4 @@
-#include "platform/gpu/blocks.h"
+#include "platform/gpu/vulkan/blocks.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "platform/gpu/queries.h"
+#include "platform/gpu/vulkan/queries.h"
 
 #include <bit>
 #include <numeric>
@@ -11,7 +11,7 @@ constexpr uint32_t workBits = (1 << 11) - 1;  // in the order of Work
 
 }  // namespace
 
-bool Queries::start(uint32_t timeBits, bool countsWork) {
+bool Queries::start() {
   const auto make = [&](VkQueryType type, uint32_t count, VkQueryPool& pool, uint32_t statistics = 0) {
     const VkQueryPoolCreateInfo info{.sType = VK_STRUCTURE_TYPE_QUERY_POOL_CREATE_INFO,
                                      .queryType = type,
@@ -19,13 +19,12 @@ bool Queries::start(uint32_t timeBits, bool countsWork) {
                                      .pipelineStatistics = statistics};
     return core_.good(core_.vk.CreateQueryPool(core_.device, &info, nullptr, &pool));
   };
-  timeBits_ = timeBits;
   timeUntil_.resize(timeCount);
   slots_->free.resize(sampleCount), slots_->left.reserve(sampleCount);
   std::iota(slots_->free.rbegin(), slots_->free.rend(), 0u);
   return make(VK_QUERY_TYPE_OCCLUSION, sampleCount, samplePool_) &&
-         (!timeBits || make(VK_QUERY_TYPE_TIMESTAMP, timeCount, timePool_)) &&
-         (!countsWork || make(VK_QUERY_TYPE_PIPELINE_STATISTICS, workCount, workPool_, workBits));
+         (!core_.timeBits || make(VK_QUERY_TYPE_TIMESTAMP, timeCount, timePool_)) &&
+         (!core_.countsWork || make(VK_QUERY_TYPE_PIPELINE_STATISTICS, workCount, workPool_, workBits));
 }
 
 void Queries::end() {
@@ -87,8 +86,8 @@ std::optional<double> Queries::milliseconds(uint32_t from, uint32_t to) {
   if (!timePool_ || from >= timeCount || to >= timeCount || !read(timePool_, from, timeUntil_[from], start) ||
       !read(timePool_, to, timeUntil_[to], end))
     return std::nullopt;
-  const uint64_t kept = timeBits_ < 64 ? (uint64_t(1) << timeBits_) - 1 : ~uint64_t(0);
-  return double((end - start) & kept) * double(core_.limits.timestampPeriod) / 1e6;
+  const uint64_t kept = core_.timeBits < 64 ? (uint64_t(1) << core_.timeBits) - 1 : ~uint64_t(0);
+  return double((end - start) & kept) * double(core_.offers.timestampPeriod) / 1e6;
 }
 
 bool Queries::startWork() {

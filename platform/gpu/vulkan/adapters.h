@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/gpu/gpu.h"
-#include "platform/gpu/vulkan.h"
+#include "platform/gpu/vulkan/vulkan.h"
 
 namespace gpu {
 

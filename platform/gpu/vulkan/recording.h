@@ -2,9 +2,9 @@
 #pragma once
 
 #include "platform/gpu/pipelines.h"
-#include "platform/gpu/queries.h"
 #include "platform/gpu/rooms.h"
-#include "platform/gpu/textures.h"
+#include "platform/gpu/vulkan/queries.h"
+#include "platform/gpu/vulkan/textures.h"
 
 namespace gpu {
 
@@ -12,18 +12,21 @@ class Recording {
  public:
   Recording(Core& core, Rooms& rooms, Textures& textures, Pipelines& pipelines, Queries& queries)
       : core_(core), rooms_(rooms), textures_(textures), pipelines_(pipelines), queries_(queries) {}
-  bool start(uint32_t queueFamily);
+  bool start();
   void end();
 
   // False when the device is lost.
   bool open();
   bool submit();
 
-  void write(Texture& to, const Area& area, Part part, const Slice& texels);
+  bool write(Texture& to, const Area& area, Part part, const void* pixels, size_t pitch);
   void copy(Texture& to, int32_t x, int32_t y, Part toPart, Texture& from, const Area& area, Part fromPart);
-  void read(Texture& from, const Area& area, Part part, VkBuffer to);
+  // The pixels come with `fetch`, after the next submission.
+  bool read(Texture& from, const Area& area, Part part);
+  bool fetch(void* pixels, size_t pitch);
   void fill(Texture& texture);  // with the pattern
-  void clear(const Targets& targets, const Area& area, std::span<const VkClearAttachment> clears);
+  bool clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,
+             std::optional<float> depth, std::optional<uint8_t> stencil);
   bool draw(const Draw& draw, const Pipeline& pipeline);
   uint32_t mark();
   bool countWork(bool on);
@@ -55,6 +58,11 @@ class Recording {
   VkBuffer writingFrom_ = nullptr;
   std::vector<VkBufferImageCopy> writes_;
 
+  // What is read.
+  Room back_;
+  size_t backRow_ = 0, backRows_ = 0;  // bytes in each
+  bool backIsDepth_ = false;
+
   // What the commands have set.
   bool rendering_ = false;
   Targets targets_;
@@ -71,6 +79,7 @@ class Recording {
   std::optional<Areas> areas_;
 
   void barrier(std::span<const Use> uses);
+  void write(Texture& to, const Area& area, Part part, const Slice& texels);
   void settleWrites();
   void endRendering();
   void render(const Targets& targets, std::span<const Texture* const> textures);

@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "platform/gpu/core.h"
+#include "platform/gpu/vulkan/core.h"
 
 namespace gpu {
 

@@ -1,4 +1,4 @@
-#include "platform/gpu/textures.h"
+#include "platform/gpu/vulkan/textures.h"
 
 #include <algorithm>
 #include <bit>
@@ -35,10 +35,10 @@ bool Texture::holds(const Area& area, Part part) const {
 
 TextureRef Textures::make(const TextureInfo& info) {
   const bool isDepth = info.format == Format::DepthStencil;
-  const int32_t largest = int32_t(core.limits.maxImageDimension2D), longer = std::max(info.width, info.height);
+  const int32_t largest = int32_t(core.offers.maxImageDimension2D), longer = std::max(info.width, info.height);
   if (info.format == Format::None || info.format == Format::RGB32F || info.width < 1 || info.height < 1 ||
       longer > largest || info.levels < 1 || info.levels > int32_t(std::bit_width(uint32_t(longer))) ||
-      info.slices < 0 || info.slices > int32_t(core.limits.maxImageArrayLayers) || (isDepth && !info.target))
+      info.slices < 0 || info.slices > int32_t(core.offers.maxImageArrayLayers) || (isDepth && !info.target))
     return nullptr;
   auto made = std::make_unique<Texture>();
   const AtExit undo([&] {
