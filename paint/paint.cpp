@@ -352,7 +352,7 @@ int32_t closePaint(const Paint& paint, int32_t status) {
   int32_t presented = 0;
   if (window.presentTo && !(paint.asked & paint::NoPresent)) {
     Rect area = window.paintRect;
-    if (paint.asked & paint::Plot) area = {0, 0, window.width, window.height};
+    if (paint.asked & paint::Plot) area = {0, 0, window.tile.w, window.tile.h};  // what lies beside it is the host's
     presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);
   }
   settle();  // what no window shows

@@ -902,6 +902,9 @@ TEST(Plot, PaintsTiles) {
   EXPECT_EQ(rd_plotTile(scene.view, 0, right, tile), 0);
   EXPECT_EQ(pictureOfDC(memory).at(15, 15), seenBlue);
   EXPECT_EQ(pictureOfDC(memory).at(5, 5), seenWhite);
+  const double last[] = {35, 0}, narrow[] = {10, 48};
+  EXPECT_EQ(rd_plotTile(scene.view, 0, last, narrow), 0);
+  for (const int x : {10, 19}) EXPECT_EQ(pictureOfDC(memory).at(x, 15), seenBlue) << "what lies beside it stays";
   const double outside[] = {500, 0};
   EXPECT_EQ(rd_plotTile(scene.view, 0, outside, tile), 115);
   rdw_releaseDC(memory);
