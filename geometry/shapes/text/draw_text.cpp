@@ -19,6 +19,7 @@
 #include "geometry/shapes/text/area_run.h"
 #include "geometry/shapes/text/fonts.h"
 #include "geometry/shapes/text/text.h"
+#include "paint/ranges.h"
 
 namespace {
 
@@ -195,10 +196,18 @@ bool isWhole(const RDDrawContext& context, const Text& text) {
   return true;
 }
 
+// Whether nothing of it can stand on the page, as of most labels of a road.
+bool isBeside(const RDDrawContext& context, const Text& text) {
+  if (!text.count) return true;
+  Vec3f low = text.positions[0], high = low;
+  text.extendRange(context, low, high);
+  return isPartBeside(low, high, context);
+}
+
 // Offers the string to a host that draws text itself; true when it did. Such a host knows nothing of the clip.
 bool exported(RDDrawContext& context, const Text& text) {
   const auto& callback = context.renderState->exports.text;
-  if (!callback || !text.count || !isWhole(context, text)) return false;
+  if (!callback || !isWhole(context, text)) return false;
   const size_t n = text.count;
   std::vector<Vec3f> points(3 * n);  // the places, then the ends of both directions
   for (size_t i = 0; i < n; ++i) {
@@ -222,7 +231,9 @@ bool exported(RDDrawContext& context, const Text& text) {
 
 void Text::draw(RDDrawContext& context) {
   if (context.passNow(context.pass.text) < 1) return;
-  if (context.fx->wanted().paths && exported(context, *this)) {
+  const bool paths = context.fx->wanted().paths;
+  if (paths && isBeside(context, *this)) return;
+  if (paths && exported(context, *this)) {
     const Restore sent(context.textSent, true);
     return noteSentArea(context, [&] { draw(context); });
   }

@@ -482,7 +482,12 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     exported.answer = answer;
     view.glyph(65, ring, 1);
     const uint8_t underlined[] = {1, 0};
-    view.string({65, 66}, 24, underlined);
+    view.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) {
+      const uint16_t codes[] = {65, 66};
+      const double here[] = {10, 40, 0, 34, 40, 0}, beside[] = {5010, 40, 0, 5034, 40, 0}, x[] = {24, 0, 0},
+                   y[] = {0, -24, 0};
+      for (const double* places : {here, beside}) rd_addTextString(e, 1, 2, 0, codes, places, x, y, underlined);
+    });
     rd_assignPlot(view.view, 100, 60, 0, 0, 0, 0, 0, 0, 1, 100, 60, nullptr);
     rd_paintExportPlot2(view.view, 0, nullptr, nullptr, symbology, path, path, nullptr, nullptr, text, nullptr,
                         nullptr);
