@@ -98,16 +98,16 @@ float halfWidthOf(const RDDrawContext& context, PathMode mode) {
   return half > 0.5f ? half : 0;
 }
 
-// False when it is an area in no plane: nothing is sent of it.
+// False when it is an area whose outline strays from its plane, and triangles show it better: nothing is sent of it.
 bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, const ExportCallbacks::Path& send,
-              float tolerance = 1, const ExportLooks* looks = nullptr) {
+              float tolerance = 1, const ExportLooks* looks = nullptr, bool hasTriangles = false) {
   if (!send || outline.points.size() < 2) return true;
   const bool closed = mode == PathMode::Filled || mode == PathMode::Outline;
   RegionTessellator contours;
   collect(context, outline, closed, contours);
   if (!contours.fitPlane()) {
-    if (closed) return false;
-    contours.setPlane({});
+    if (closed && (!contours.nonPlanar || hasTriangles)) return false;
+    if (!closed) contours.setPlane({});
   }
   const PlaneBasis& fitted = contours.plane;
   if (closed && isEdgeOn(turnFromEye(*context.renderState, fitted.origin, fitted.normal()))) return true;
@@ -241,7 +241,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
   const bool isGlass = fills && !context.fillsSent && waitsAsGlass(context);
   if (fills && !isGlass && !context.fillsSent &&
       (foldsOver(context, outline.points, triangles) ||
-       !sendSeen(context, outline, PathMode::Filled, view.exports.polygons)))
+       !sendSeen(context, outline, PathMode::Filled, view.exports.polygons, 1, nullptr, !triangles.empty())))
     for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
       const auto corner = [&](size_t i) { return to<float>(outline.points[triangles[i]]); };
       const std::array ring{corner(0), corner(1), corner(2), corner(0)};

@@ -98,6 +98,25 @@ TEST(Export, HolesStayOpenWhicheverWayTheyRun) {
     }
 }
 
+// It strays from the plane of the whole about as far as the window fills it.
+TEST(Export, AreasWithAHoleInAnotherPlaneAreFilled) {
+  BoundView view(100, 100);
+  view.element(symbology(), [&](RDElement* e) {
+    const double sides[] = {15, 10, 0, 85, 10, 0, 85, 65, 0}, middle[] = {50, 37, 7.5}, x[] = {1, 0, 0},
+                 y[] = {0, 1, 0};
+    const double curve[] = {85, 65, 0, 60, 75, 0, 40, 45, 0, 30, 75, 0, 20, 50, 0, 15, 10, 0};
+    rd_beginComplexShape(e, 1);
+    rd_addLineStrip(e, 3, sides), rd_addBezier(e, 6, 6, curve, nullptr, 0), rd_addDisconnect(e);
+    rd_addArc(e, middle, x, y, 12, 9, 0, 6.2831853);
+    rd_endComplex(e);
+  });
+  ASSERT_EQ(view.paint().at(25, 25), 0x80C0FFu);
+  const std::vector<Path> paths = exported(view);
+  ASSERT_EQ(paths.size(), 1u);
+  EXPECT_TRUE(paths[0].filled);
+  EXPECT_EQ(paths[0].loops.size(), 2u);
+}
+
 TEST(Export, ShapesAreClosedWithoutALineBack) {
   BoundView view(100, 100);
   const double square[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
