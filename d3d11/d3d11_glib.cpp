@@ -30,11 +30,11 @@ void D3D11Glib::prepare() {
   draw.targets = {{{{colour.get()}, layer(Type), layer(Normals), layer(Owns)}}, depth.get()};
   device_->prepare(draw);
   device_->flush();
-  prepareLater(families());
+  gpu::prepareLater(*device_, families());
 }
 
 // The usual ones first.
-std::vector<gpu::DrawFamily> D3D11Glib::families() const {
+std::vector<gpu::DrawFamily> D3D11Glib::families() {
   using enum gpu::Format;
   using gpu::Blend;
   using shaders::AtOnce, shaders::CorrectsGamma, shaders::InShadows;
@@ -81,7 +81,7 @@ std::vector<gpu::DrawFamily> D3D11Glib::families() const {
   d3d11::Antialias::addFamilies(all);
   for (const uint32_t t : texels) add(t, measured, Blend::Off);
   for (const uint32_t gamma : {0u, CorrectsGamma}) addMerges(RGBA32F, gamma);
-  return all;
+  return withShared(all);
 }
 
 std::unique_ptr<D3D11Glib> createD3D11Glib(device::Turns& turns) {

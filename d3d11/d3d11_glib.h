@@ -20,6 +20,7 @@ class D3D11Glib final : public DeviceGlib {
   int presentWithStats(int shown) override;
   void resetDrawCounters() override { statistics_.forgetTimeouts(); }
   void prepare() override;
+  static std::vector<gpu::DrawFamily> families();  // all that it draws
   std::span<const UpdateRecord> updates() const override { return statistics_.records(); }
   DrawSpeed measureSpeed(int32_t width, int32_t height) override;
 
@@ -34,7 +35,6 @@ class D3D11Glib final : public DeviceGlib {
   void markLit(const LightRecord& light) override;
 
  private:
-  std::vector<gpu::DrawFamily> families() const;
   void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) override;
   void settle() override;
   void finishLayers() override { merge_.finish(); }

@@ -42,7 +42,7 @@ void D3D9Glib::prepare() {
   draw.targets = {{{{colour.get()}}}, depth.get()};
   device_->prepare(draw);
   device_->flush();
-  prepareLater(families());
+  gpu::prepareLater(*device_, families());
 }
 
 // The usual ones first.
@@ -74,7 +74,7 @@ std::vector<gpu::DrawFamily> D3D9Glib::families() {
   for (const gpu::Shader& light : lightShaders)
     for (const bool shadow : {true, false}) addLight(light, Format::RGBA16, shadow);
   for (const uint32_t t : texels) add(t, Format::RGBA32F, Blend::Off);  // light that is measured
-  return all;
+  return withShared(all);
 }
 
 std::unique_ptr<D3D9Glib> createD3D9Glib(device::Turns& turns) {

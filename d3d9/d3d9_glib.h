@@ -11,6 +11,7 @@ class D3D9Glib final : public DeviceGlib {
   ~D3D9Glib() override { finish(); }
 
   void prepare() override;
+  static std::vector<gpu::DrawFamily> families();  // all that it draws
   std::span<const UpdateRecord> updates() const override { return {}; }
 
   bool castsShadows() override;
@@ -21,7 +22,6 @@ class D3D9Glib final : public DeviceGlib {
   void endShadows() override;
 
  private:
-  static std::vector<gpu::DrawFamily> families();
   void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) override;
 
   // Where faces go: the picture in one light lies beside the frame.

@@ -44,7 +44,7 @@ bool DeviceGlib::makeShaders(std::initializer_list<gpu::Shader> shaders, const c
   return all;
 }
 
-void DeviceGlib::prepareLater(const std::vector<gpu::DrawFamily>& own) {
+std::vector<gpu::DrawFamily> DeviceGlib::withShared(std::span<const gpu::DrawFamily> own) {
   constexpr size_t few = 8;  // for most first pictures
   std::vector<gpu::DrawFamily> strokes, all;
   device::Strokes::addFamilies(strokes);
@@ -54,7 +54,7 @@ void DeviceGlib::prepareLater(const std::vector<gpu::DrawFamily>& own) {
     if (i < own.size()) all.push_back(own[i]);
     if (i < strokes.size()) all.push_back(strokes[i]);
   }
-  gpu::prepareLater(*device_, std::move(all));
+  return all;
 }
 
 DeviceGlib::~DeviceGlib() { device_.forget(); }

@@ -85,8 +85,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   ~DeviceGlib() override;
   explicit DeviceGlib(device::Turns& turns) : device_(turns, *this), table_(device_), volumes_(device_) {}
 
-  // Has all draws made ready that may be asked for: the back end's own, and those that all have.
-  void prepareLater(const std::vector<gpu::DrawFamily>& own);
+  // All draws that may be asked for: the back end's own, and those that all have.
+  static std::vector<gpu::DrawFamily> withShared(std::span<const gpu::DrawFamily> own);
 
   // Draws faces that have a look in common, those with these corners.
   struct Corners {

@@ -76,8 +76,9 @@ float weigh(Thin w, inout bool isLesser, inout Foot foot) {
     rise = float(turn) * float(w.slope) / float(w.full);
   }
   const vec2 at = vec2(u, middle), next = vec2(back ? -1 : 1, rise);
-  const vec3 p = vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), way = vec3(flat_ ? next : next.yx, w.dz);
-  foot = Foot(p, way, float(k), float(n - 1 - k), false, p);
+  const float before = float(uint(k));  // the compiler for Direct3D loses it as a number with a sign
+  const vec3 p = vec3(flat_ ? at : at.yx, w.z + before * w.dz), way = vec3(flat_ ? next : next.yx, w.dz);
+  foot = Foot(p, way, before, float(n - 1 - k), false, p);
   if (middleAlone && v != cellOf(middle)) return -1;
   return weight;
 }
