@@ -15,7 +15,19 @@ using ClipCode::Sides;
 
 namespace {
 
-bool inOnePixel(const Vec3f& a, const Vec3f& b) { return std::abs(a.x - b.x) < 1 && std::abs(a.y - b.y) < 1; }
+bool areWithin(float pixels, const Vec3f& a, const Vec3f& b) {
+  return std::abs(a.x - b.x) < pixels && std::abs(a.y - b.y) < pixels;
+}
+bool inOnePixel(const Vec3f& a, const Vec3f& b) { return areWithin(1, a, b); }
+
+// Whether a strip has many segments that are hardly longer than `dot` in a row.
+constexpr float dot = 0.125f;
+bool hasDots(std::span<const Vec3f> places) {
+  constexpr size_t many = size_t(1 / dot);
+  for (size_t i = many; i < places.size(); i += many)
+    if (inOnePixel(places[i - many], places[i])) return true;
+  return false;
+}
 
 }  // namespace
 
@@ -144,22 +156,42 @@ void LineLayout::thinSegment(size_t a, size_t b, bool strip) {
   receiver_.segment(from, to, strip, pattern);
 }
 
+// The places of a thin strip on the raster, without dots: places are rounded, so that thousands of them would climb
+// stairs, of which each step looks like pixels of its own. One before a longer segment stays: it may lead far into the
+// depth.
+std::span<const Vec3f> LineLayout::thinPlaces() {
+  kept_.clear();
+  std::span<const Vec3f> places = vertices_->places();
+  if (vertices_->codes && projection_->perspective) {
+    places_.resize(places.size());
+    for (size_t v = 0; v < places.size(); ++v) places_[v] = stripPlace(v);
+    places = places_;
+  }
+  if (!hasDots(places)) return places;
+  places_.resize(places.size());  // they may be the same
+  Vec3f last = places[0];
+  for (size_t v = 0; v < places.size(); ++v) {
+    const Vec3f p = places[v];
+    const bool isWithin = v > 0 && v + 1 < places.size();
+    if (isWithin && areWithin(dot, last, p) && areWithin(dot, p, places[v + 1])) continue;
+    places_[kept_.size()] = last = p, kept_.push_back(v);
+  }
+  places_.resize(kept_.size());
+  return places_;
+}
+
 // It goes on whole, unless dashes, colours or sides of the view make its segments differ.
 void LineLayout::thinStrip() {
   const std::span codes(vertices_->codes, vertices_->codes ? vertices_->count : 0);
-  std::span<const Vec3f> places = vertices_->places();
-  if (!style_.pattern && vertices_->codes && projection_->perspective) {
-    places_.clear();
-    for (const Vec3f& p : places) places_.push_back(projection_->divide(p));
-    places = places_;
-  }
+  const std::span<const Vec3f> places = thinPlaces();
   const bool isCut = std::ranges::any_of(codes, [](uint8_t code) { return code != 0; });
   if (!style_.pattern && !colours_ && !isCut) return receiver_.wholeStrip(places);
   // Dashes begin with a whole one. Else a closed strip begins alike wherever the view cuts it.
   const bool endsBehind = std::ranges::any_of(codes.last(std::min(codes.size(), placesOfEnd)),
                                               [](uint8_t code) { return (code & (Near | NotFinite)) != 0; });
   if (!style_.pattern) pattern_.setJoint(endsBehind ? LineJoint() : startOf(places, style_.smoothed));
-  for (size_t i = 0; i + 1 < vertices_->count; ++i) thinSegment(i, i + 1, true);
+  const auto vertex = [this](size_t i) { return kept_.empty() ? i : kept_[i]; };
+  for (size_t i = 0; i + 1 < places.size(); ++i) thinSegment(vertex(i), vertex(i + 1), true);
 }
 
 // Its sides are not cut: what it becomes keeps to the viewport.
@@ -188,11 +220,7 @@ Vec3f LineLayout::stripPlace(size_t vertex) const {
 std::span<const Vec3f> LineLayout::layStrip() {
   ends_.clear();
   if (isWide()) return thinOut(), findEnds(), places_;
-  const std::span<const Vec3f> places = vertices_->places();
-  places_.assign(places.begin(), places.end());
-  if (projection_->perspective && vertices_->codes)
-    for (Vec3f& p : places_) p = projection_->divide(p);
-  return places_;
+  return thinPlaces();
 }
 
 // The vertices of a strip that are a pixel apart, and its last one: shorter segments would cover one another.

@@ -93,6 +93,7 @@ class LineLayout {
   void divide(Corner& corner) const;
   void thinSegment(size_t a, size_t b, bool strip);
   void thinStrip();
+  std::span<const Vec3f> thinPlaces();
   void wideStrip(uint32_t flags);
   bool wholeWideStrip(uint32_t flags);
   Vec3f stripPlace(size_t vertex) const;
@@ -110,7 +111,7 @@ class LineLayout {
   const Vec3f* colours_ = nullptr;
   std::optional<float> filterAlpha_;
 
-  std::vector<size_t> kept_;   // vertices of a wide strip
+  std::vector<size_t> kept_;   // vertices of a strip; none: all of a thin one
   std::vector<Vec3f> places_;  // theirs on the raster
   std::vector<SegmentEnds> ends_;
   Segment closing_;  // the first segment of a closed outline, kept for its last piece

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "tests/kelvor/painter.h"
@@ -236,6 +237,32 @@ TEST(Clipping, LinesInPerspective) {
     for (int x = 0; x < 64; ++x) EXPECT_EQ(p.at(x, 24) == 0xFF000000, x >= c.first && x <= c.last) << c.a.x << ' ' << x;
     EXPECT_EQ(p.painted(), size_t(std::max(c.last - c.first + 1, 0)));
   }
+}
+
+TEST(Clipping, LinesOfThousandsOfPointsAreNoDarker) {
+  for (const uint32_t pattern : {0u, 0xF0F0F0F0u})
+    for (const float beside : {0.0f, 0.5f})  // of their length, where the view cuts it off
+      for (const bool perspective : {false, true}) {
+        const auto ink = [&](size_t count) {
+          Painter p(100, 80);
+          if (perspective) p.perspective(1, 0.8f, 0.1f, 10);
+          p.kelvor->look().smoothing = Look::Smooth, p.kelvor->look().style = pattern;
+          p.setColor(0, 0, 0);
+          std::vector<Vec3f> points(count);
+          for (size_t i = 0; i < count; ++i) {
+            const float at = std::lerp(-beside, 1 + beside, float(i) / float(count - 1)), depth = 1 + at / 2;
+            points[i] = perspective ? Vec3f{1.6f * at - 0.8f, at - 0.5f, -1} * depth
+                                    : Vec3f{10 + 80 * at, 15 + 50 * at, -depth / 4};
+          }
+          p.kelvor->setVertexArrays(count, points.data()), p.kelvor->drawLineStrings(0);
+          return std::accumulate(p.word.begin(), p.word.end(), 0.0,
+                                 [](double sum, uint32_t pixel) { return sum + 255 - (pixel & 255); });
+        };
+        const double expected = ink(2);
+        EXPECT_GT(expected, 4000);
+        for (const size_t count : {30, 5000})
+          EXPECT_NEAR(ink(count) / expected, 1, 0.05) << count << ' ' << pattern << ' ' << beside << ' ' << perspective;
+      }
 }
 
 TEST(Clipping, DiscsReachIntoTheView) {
