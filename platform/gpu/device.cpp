@@ -157,6 +157,12 @@ bool Device::copy(Texture& to, int32_t x, int32_t y, Texture& from, const Area& 
   return true;
 }
 
+bool Device::present(Texture& picture, const Area& whole, const Area& part, uintptr_t window, bool waits) {
+  Impl& d = *impl_;
+  return d.owns(picture) && picture.holds(whole, {}) && picture.holds(part, {}) && d.recording.open() &&
+         d.recording.present(picture, whole, part, window, waits);
+}
+
 // Whether the device can draw to them.
 bool Device::Impl::fits(const Targets& targets) const {
   const auto good = [&](const Target& target, bool depth) {

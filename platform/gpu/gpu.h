@@ -16,13 +16,19 @@
 namespace gpu {
 
 struct Adapter {
-  std::string name, driver, driverVersion;
-  uint32_t vendor = 0, device = 0;            // PCI
-  uint64_t memory = 0;                        // bytes of its own
-  bool software = false, conformant = false;  // what the driver claims
-  int32_t level = 9;                          // 11: four colour targets that blend apart; 9: one. May be lowered
-  int32_t depthBits = 32;                     // 24 where the driver has no more. May be lowered
-  std::array<uint8_t, 16> id{};               // finds it again, in a child process too
+  std::string name, driver;
+  std::string driverVersion;                                     // four numbers on Windows
+  uint32_t vendor = 0, device = 0, subsystem = 0, revision = 0;  // PCI; the last two on Windows alone
+  uint64_t memory = 0;                                           // bytes of its own
+  bool software = false, conformant = false;                     // what the driver claims
+  int32_t level = 9;       // 11: four colour targets that blend apart; 9: one. May be lowered
+  int32_t depthBits = 32;  // 24 where the driver has no more. May be lowered
+  // As Direct3D tells them: levels of 10.0 to 11.1 are 100 to 111, and the library's own version is "11.0" to "11.2".
+  int32_t featureLevel = 0, shaderModel = 0;
+  std::string runtime;
+  int32_t largestTexture = 0;      // texels across and down
+  std::vector<uint32_t> monitors;  // that it shows, by the system's handles; on Windows alone
+  std::array<uint8_t, 16> id{};    // finds it again, in a child process too
 };
 // The fastest first. No driver is loaded on a machine without a device file of a GPU, unless software ones are wanted.
 std::vector<Adapter> adapters(bool software = false);
@@ -190,6 +196,12 @@ class Device {
   bool read(Texture& from, const Area& area, void* pixels, size_t pitch, Part part = {});  // waits for the draws
   // Between textures of one format; depth goes with its stencil.
   bool copy(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area, Part toPart = {}, Part fromPart = {});
+
+  // Shows a part of a picture in a window of the system, without a way through memory. The picture is the area `whole`
+  // and as large as the window's inside; what the host has drawn beside the part stays. `waits` for the screen, once
+  // for all windows that are shown by turns. False where the window has no such way or another size, or shows nothing
+  // yet and the part is not the whole: then read the pixels and draw them there, which is always allowed.
+  bool present(Texture& picture, const Area& whole, const Area& part, uintptr_t window, bool waits = true);
 
   // Colours as the target's format has them: the bits of floats, or whole numbers. Further targets stay as they are.
   bool clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,

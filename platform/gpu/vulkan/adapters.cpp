@@ -91,6 +91,7 @@ std::vector<Adapter> adapters(bool software) {
     instance()->GetPhysicalDeviceFeatures2(device, &features);
     const VkPhysicalDeviceDriverProperties& driver = description.driver;
     const VkConformanceVersion& version = driver.conformanceVersion;
+    const bool blendsApart = features.features.independentBlend && p.limits.maxColorAttachments >= 4;
     Adapter adapter{
         .name = p.deviceName,
         .driver = driver.driverName,
@@ -100,9 +101,13 @@ std::vector<Adapter> adapters(bool software) {
         .memory = ownMemory(device),
         .software = isSoftware,
         .conformant = version.major || version.minor || version.subminor || version.patch,
-        .level = features.features.independentBlend && p.limits.maxColorAttachments >= 4 ? 11 : 9,
+        .level = blendsApart ? 11 : 9,
         .depthBits =
             supports(device, VK_FORMAT_D32_SFLOAT_S8_UINT, VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT) ? 32 : 24,
+        .featureLevel = blendsApart ? 110 : 100,
+        .shaderModel = blendsApart ? 5 : 4,
+        .runtime = "11.0",
+        .largestTexture = int32_t(p.limits.maxImageDimension2D),
         .id = description.id()};
     found.emplace_back(rank(p.deviceType), std::move(adapter));
   }
