@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "base/signals_blocked.h"
-#include "recording.h"  // of Vulkan or Direct3D, as the build chooses
+#include "platform/gpu/recording.h"  // of Vulkan or Direct3D, as the build chooses
 
 namespace gpu {
 namespace {

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "parts.h"  // of Vulkan or Direct3D, as the build chooses
+#include "platform/gpu/parts.h"  // of Vulkan or Direct3D, as the build chooses
 
 namespace gpu {
 

@@ -1,7 +1,7 @@
 // Buffers that the program writes and the GPU reads: vertices, indices, constants, records, texels on their way.
 #pragma once
 
-#include "parts.h"  // of Vulkan or Direct3D, as the build chooses
+#include "platform/gpu/parts.h"  // of Vulkan or Direct3D, as the build chooses
 
 namespace gpu {
 
