@@ -114,10 +114,10 @@ void D3D11Glib::endFrame() {
 void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
   const bool lit = faces.lit(), blends = kind.blend != gpu::Blend::Off;
-  const bool solid = kind.pass == device::Pass::Solid;
+  const bool solid = kind.pass == Pass::Solid;
   // Glass first leaves its depths, for which shadows are counted. Then what lies in the nearest plane is laid on the
   // picture in its order.
-  const bool glass = kind.colour ? kind.pass == device::Pass::Glass : drawsDepthAlone();
+  const bool glass = kind.colour ? kind.pass == Pass::Glass : drawsDepthAlone();
   // What blends comes on the lit picture.
   const bool waits = kind.colour && solid && blends &&
                      (merge_.open() == Layer::Faces || (lit && inShadows_ && merge_.begin(Layer::Faces, kind)));
@@ -147,7 +147,7 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
   } else if (lit) {
     variant |= shaders::AtOnce | (kind.lights.correctsGamma ? shaders::CorrectsGamma : 0);
   }
-  if (kind.pass == device::Pass::Multiply) variant |= shaders::Multiply;
+  if (kind.pass == Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (!kind.colour && !kind.texture.texture) draw.pixel = nullptr;
   if (variant & shaders::AtOnce) draw.records = table_.records();

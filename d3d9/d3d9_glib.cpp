@@ -102,13 +102,13 @@ void D3D9Glib::paint(const device::DrawKind& kind, const device::FaceBatch& face
   uint32_t variant = kind.lights.correctsGamma ? CorrectsGamma : 0;
   if (kind.texture.texture) variant |= Textured;
   if (kind.texture.recoloured) variant |= Recoloured;
-  if (kind.pass == device::Pass::Multiply) variant |= Multiply;
+  if (kind.pass == Pass::Multiply) variant |= Multiply;
   const gpu::Shader pixel = surfaceShader(variant);
   draw.vertex = &litShader, draw.pixel = &pixel;
   draw.records = table_.records();
   draw.targets = {{{{target()}}}, frame_->depth.get()};
   device_->draw(draw), device_->flushPortion();
-  showsThrough_ |= lightPass() == device::LightPass::CastingNone && kind.pass == device::Pass::Solid &&
+  showsThrough_ |= lightPass() == device::LightPass::CastingNone && kind.pass == Pass::Solid &&
                    kind.blend == gpu::Blend::Over && kind.depth.write && kind.texture.texture;
 }
 

@@ -248,18 +248,12 @@ device::DrawKind DeviceGlib::kindNow(device::LineTest test) {
   kind.projection = projectionNow();
   kind.viewport = viewport_, kind.scissor = scissor_;
   kind.colour = colourWrite_;
-  // Without light nothing has to wait.
+  kind.pass = pass(test != device::LineTest::ByDepth);
+  // Without light nothing has to wait that comes in its order.
   const bool hasLayers = inShadows_ && lightsInMerge();
   const bool isFlat = (state.view2d || state.wireframeDisplay) && !state.linesWait() && !hasLayers;
-  const bool inOrder = (isFlat && (context_->keepsOrder() || !context_->linesMayWait)) || context_->overlayLevel;
-  // What leaves no depth, and glass that comes before its pass, has nothing but its order, unless it asks.
-  const bool loose = !depthTest_ || (!depthWriteFlag && colourWrite_) ||
-                     (blends() && look_.alpha < 1 && test == device::LineTest::ByDepth);
-  const bool inAnyOrder = drawsDepthAlone() && depthTest_;  // the nearest depths stay
-  kind.pass = multiplyPass_                       ? device::Pass::Multiply
-              : equalDepthPass_                   ? device::Pass::Glass
-              : (inOrder || loose) && !inAnyOrder ? device::Pass::InOrder
-                                                  : device::Pass::Solid;
+  const bool inOrder = isFlat && (context_->keepsOrder() || !context_->linesMayWait);
+  if (kind.pass == Pass::Solid && (inOrder || context_->overlayLevel)) kind.pass = Pass::InOrder;
   kind.lights = lightsNow();
 
   using gpu::Blend;
@@ -327,27 +321,25 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
                                                                        : asked.sampling.alphaThreshold;
   }
   FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
-  if (style.material && cutsOut(*context_)) kind.blend = gpu::Blend::Off;
-  const bool waits = kind.pass == device::Pass::Glass ||
-                     (kind.pass == device::Pass::Solid && (kind.blend == gpu::Blend::Off || inShadows_));
+  if (style.material && cutsOut()) kind.blend = gpu::Blend::Off;
+  const bool waits =
+      kind.pass == Pass::Glass || (kind.pass == Pass::Solid && (kind.blend == gpu::Blend::Off || inShadows_));
   if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;
-  kind.overLines =
-      kind.pass == device::Pass::Solid && context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
+  kind.overLines = kind.pass == Pass::Solid && context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
   if (keepsTogether) return {kind, style};
   enter(kind.pass);
-  const bool depthsWait = drawsDepthAlone() && kind.pass == device::Pass::Solid;
-  if (lineGroups_ && !kind.colour && !(depthsWait && !lines_[lineGroups_ - 1].kind.colour)) finishDraws();
+  if (lineGroups_ && !kind.colour && kind.pass != Pass::Depths) finishDraws();
   return {kind, style};
 }
 
 void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, FunctionRef<void(device::FaceBatch&)> add) {
-  if (kind.pass == device::Pass::InOrder) {
+  if (kind.pass == Pass::InOrder) {
     const auto* const alone = faces_.alone();
     if (!steps_.empty() || (alone && alone->kind != kind)) return addStep(kind, vertices, add);
   }
   paintSteps();
-  if (kind.pass == device::Pass::Glass && !glyphAreas_.empty()) paintGlyphsUnder(kind, vertices, add);
+  if (kind.pass == Pass::Glass && !glyphAreas_.empty()) paintGlyphsUnder(kind, vertices, add);
   if (kind.overLines && meetLaterLines(kind, vertices, add)) flushFaces();
   const auto isAdded = [&] {
     if (faces_.empty()) {
@@ -408,7 +400,7 @@ void DeviceGlib::flushFaces() {
 
 void DeviceGlib::paintFaces(const device::DrawKind& kind, const device::FaceBatch& faces) {
   if (faces.empty()) return;
-  if (kind.pass == device::Pass::InOrder && lineGroups_) {
+  if (kind.pass == Pass::InOrder && lineGroups_) {
     if (joinLines(kind, faces)) return;
     // Those beside the faces go on waiting for what may still lie behind them.
     if (linesMeet(kind, faces, lineGroups_)) {

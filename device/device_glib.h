@@ -142,7 +142,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   DeviceFrame* frame_ = nullptr;  // that is drawn on
   device::Table table_;
   device::Volumes volumes_;
-  RDDrawContext* context_ = nullptr;
   gpu::Area whole_, viewport_;  // of the view, and what of it the device is given
   std::optional<gpu::Area> scissor_;
   bool inShadows_ = false;  // lights are being counted in textures of the device
@@ -162,7 +161,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
     void clear() { strokes.clear(), faces = {}; }
     // What is tested by depth in the scene is there before lines ask for the picture's depths.
     static bool isInScene(const device::DrawKind& k, device::LineTest t) {
-      return k.pass == device::Pass::Solid && t == device::LineTest::ByDepth;
+      return k.pass == Pass::Solid && t == device::LineTest::ByDepth;
     }
     bool isInScene() const { return isInScene(kind, test); }
     // Whether it needs the depths of faces: of characters alone the depth test tells where they are seen.
@@ -176,7 +175,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   static std::vector<LineGroup> inOrder(std::span<const LineGroup> groups);
   void joinGroups(std::span<LineGroup> groups);
   // What is drawn from now on belongs to this pass.
-  void enter(device::Pass pass);
+  void enter(Pass pass);
   // Where strokes go that look like this, or in the present state.
   device::Strokes& strokesFor(device::DrawKind kind, device::LineTest test, bool amongGlass = false);
   device::DrawKind kindOfStrokes(device::LineTest test, bool pixelsAsk = false);
@@ -313,7 +312,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   std::vector<device::ClipAreas::Area> lastAreas_;  // elements by turns begin the same ones again
   std::vector<Vec3f> seenCorners_;
   device::LinePlanner planner_;
-  device::Pass pass_ = device::Pass::Solid;
+  Pass pass_ = Pass::Solid;
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;                  // in use
   std::vector<LineGroup> painted_;         // those that waited before, for the edges of glass

@@ -15,9 +15,9 @@ device::DepthOfLines DeviceGlib::depthOfLines() const {
   return state.def.perspective ? device::DepthOfLines{m[14] / state.def.far, m[10]} : device::DepthOfLines();
 }
 
-void DeviceGlib::enter(device::Pass pass) {
+void DeviceGlib::enter(Pass pass) {
   if (pass == pass_) return;
-  if (lineGroups_ || pass == device::Pass::InOrder || pass_ == device::Pass::InOrder) finishDraws();
+  if (lineGroups_ || pass == Pass::InOrder || pass_ == Pass::InOrder) finishDraws();
   pass_ = pass;
 }
 
@@ -47,7 +47,7 @@ float DeviceGlib::numberOf(PaintingOrder::Place place) {
 }
 
 float DeviceGlib::numberOf(const PointArray& points, bool transform) {
-  if (pass_ == device::Pass::InOrder) return 0;  // they keep their order
+  if (pass_ == Pass::InOrder) return 0;  // they keep their order
   const device::View& view = projections_[projectionNow()].view;
   return points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
@@ -66,7 +66,7 @@ bool DeviceGlib::lieOverLines(const PointArray& points, bool transform) {
 }
 
 bool DeviceGlib::drawOverLines(device::DrawKind kind, FunctionRef<void(device::FaceBatch&)> add) {
-  if (kind.pass != device::Pass::Solid) return false;
+  if (kind.pass != Pass::Solid) return false;
   if (faces_.lieOverLines()) flushFaces();
   constexpr size_t few = 3000;  // many take less time in a draw of their own
   const AtExit clear([this] { over_.clear(); });
@@ -77,7 +77,7 @@ bool DeviceGlib::drawOverLines(device::DrawKind kind, FunctionRef<void(device::F
   const size_t inScene = bringSceneForward(std::span(lines_).first(lineGroups_));
   if (!linesMeet(kind, over_, inScene)) return false;
   finishFaces(), flushLines(true, inScene), order_.clear();
-  kind.pass = device::Pass::InOrder;  // for others may come by turns with lines
+  kind.pass = Pass::InOrder;  // for others may come by turns with lines
   return paintNow(kind, over_), true;
 }
 
@@ -118,7 +118,7 @@ device::Strokes& DeviceGlib::strokesNow(device::LineTest test, bool pixelsAsk, b
   const device::DrawKind kind = kindOfStrokes(test, pixelsAsk);
   hasSoftSides |= kind.depth.compare == gpu::Compare::GreaterEqual && context_->passKind == PassKind::None;
   enter(kind.pass);
-  if (kind.pass == device::Pass::InOrder) flushFaces();
+  if (kind.pass == Pass::InOrder) flushFaces();
   device::Strokes& strokes = strokesFor(kind, test, amongGlass);
   if (!context_->renderState->view2d) strokes.lieInSpace();
   return strokes;
@@ -137,7 +137,7 @@ void DeviceGlib::draw(device::LineTest test, const PointArray& points, bool tran
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
-  const bool asks = (context_->renderState->linesWait() || equalDepthPass_) && depthTest_;
+  const bool asks = linesAsk();
   if (asks && !colourWrite_) return;  // nothing is to be in front of faces
   // Transparent lines have left their depths: a wide one whose middle lies under another is seen beside that.
   if (asks && !context_->renderState->linesWait() && look_.width > 1)
@@ -157,11 +157,9 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
   const bool isLine = !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
-  const RDRenderState& state = *context_->renderState;
-  const bool waits = isLine ? state.linesWait() : state.textsWait(), amongGlass = equalDepthPass_ && !isLine;
-  const bool asks = (waits || (equalDepthPass_ && isLine)) && depthTest_;
+  const bool asks = isLine ? linesAsk() : textsAsk(), amongGlass = equalDepthPass_ && !isLine;
   if (asks && !colourWrite_) return;
-  if (asks && !waits)
+  if (asks && !context_->renderState->linesWait())
     planner_.glyphs(*this, run, depthOfLines(), strokesNow(device::LineTest::Hidden, true));  // as lines
   draw(
       asks ? device::LineTest::Seen : device::LineTest::ByDepth,
@@ -379,7 +377,7 @@ void DeviceGlib::paintWaiting(std::span<LineGroup> groups, bool more) {
         paint(group, ordered ? now : group.test, group.kind, {asked, lines, painted}, more || meetsLaterFaces(i));
     }
   for (LineGroup& group : groups)
-    if (group.test == Seen && group.kind.pass != device::Pass::Glass && group.strokes.hasLines())
+    if (group.test == Seen && group.kind.pass != Pass::Glass && group.strokes.hasLines())
       std::swap(painted_.emplace_back(), group);
 }
 
@@ -407,7 +405,7 @@ const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
 
 // Null where none are in the way.
 const gpu::Texture* DeviceGlib::depthsOfPainted(std::span<const LineGroup> groups) {
-  const auto isGlass = [](const LineGroup& g) { return g.kind.pass == device::Pass::Glass; };
+  const auto isGlass = [](const LineGroup& g) { return g.kind.pass == Pass::Glass; };
   if (painted_.empty() || std::ranges::none_of(groups, isGlass)) return nullptr;
   return gatherDepths(painted_, DeviceScratch::Painted, [](const LineGroup&) { return true; });
 }
@@ -451,8 +449,8 @@ void DeviceGlib::paint(LineGroup& group, device::LineTest test, const device::Dr
   if (group.asksFaces() && !asked.picture) return;
   if (test != device::LineTest::ByDepth) draw.textures[0].texture = asked.picture;
   draw.textures[1].texture = asked.lines;
-  if (kind.pass == device::Pass::Glass && test != device::LineTest::ByDepth) draw.textures[2].texture = asked.painted;
-  const bool softEdges = kind.pass != device::Pass::Multiply || !hasOtherPaper();
+  if (kind.pass == Pass::Glass && test != device::LineTest::ByDepth) draw.textures[2].texture = asked.painted;
+  const bool softEdges = kind.pass != Pass::Multiply || !hasOtherPaper();
   group.strokes.draw(*device_, draw, test, more, viewOf(kind), endOfPage(), softEdges);
 }
 

@@ -6,11 +6,9 @@
 
 #include "device/clip_areas.h"
 #include "device/textures.h"
+#include "draw/painting_order.h"
 
 namespace device {
-
-// When faces are painted. What keeps its order, or is not tested for depth, cannot wait for others.
-enum class Pass : uint8_t { Solid, InOrder, Multiply, Glass };
 
 // The lights of a view, where the shaders read them.
 struct Lights {

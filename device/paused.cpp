@@ -25,7 +25,7 @@ struct DeviceGlib::Paused final : PausedLines {
   KeptLines lines, painted;  // that wait, and that came before them
   device::KeptPicture picture;
   PaintingOrder order;
-  device::Pass pass = device::Pass::Solid;  // in which they came
+  Pass pass = Pass::Solid;  // in which they came
   Margin margin;
 
   Paused(KeptLines all, KeptLines before) : lines(std::move(all)), painted(std::move(before)) {}

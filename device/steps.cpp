@@ -34,14 +34,14 @@ void DeviceGlib::addStep(FunctionRef<void(device::Strokes&)> add) {
 }
 
 bool DeviceGlib::comeBetweenFaces() {
-  if (pass_ != device::Pass::InOrder) return false;
+  if (pass_ != Pass::InOrder) return false;
   const auto drawsAlone = [](const device::DrawKind& kind, const device::FaceBatch& faces) {
     return faces.lit() || kind.texture.texture;
   };
   const auto* const alone = faces_.alone();
   const bool come = (alone && drawsAlone(alone->kind, alone->faces)) ||
                     std::ranges::any_of(steps_, [&](const Step& s) { return drawsAlone(s.kind, s.faces); });
-  return come && kindOfStrokes(device::LineTest::ByDepth).pass == device::Pass::InOrder;
+  return come && kindOfStrokes(device::LineTest::ByDepth).pass == Pass::InOrder;
 }
 
 void DeviceGlib::endTogether() {
@@ -119,7 +119,7 @@ DeviceGlib::Step& DeviceGlib::stepFor(const device::DrawKind& kind, const gpu::A
 
 void DeviceGlib::beginSteps() {
   device::FaceBatches::Batch* const before = faces_.alone();
-  const bool joins = before && before->kind.pass == device::Pass::InOrder && !keepsTogether;
+  const bool joins = before && before->kind.pass == Pass::InOrder && !keepsTogether;
   if (!joins) flushFaces();
   wait(), overlaps_.begin(frame_->width, frame_->height);
   if (!joins) return;

@@ -24,6 +24,15 @@
 
 #include "draw/list_order.h"
 
+// When a draw is painted: see PassState::pass.
+enum class Pass : uint8_t {
+  Solid,    // depths tell what is seen of it, so it may wait for what lies behind it
+  InOrder,  // it has nothing but its place among the others
+  Depths,   // of glass, which leaves them before its colours: the nearest stay
+  Multiply,
+  Glass
+};
+
 // Numbers the draws that wait: lower ones are painted first, and equal ones as they came.
 class PaintingOrder {
  public:

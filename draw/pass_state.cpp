@@ -17,8 +17,19 @@ void PassState::resetPasses() {
   beginColours();
 }
 
-bool PassState::cutsOut(const RDDrawContext& context) const {
-  return look_.alphaMode == 1 && look_.texture->kind == TextureKind::Texture && context.passKind == PassKind::Soft &&
+Pass PassState::pass(bool asks) const {
+  if (multiplyPass_) return Pass::Multiply;
+  if (equalDepthPass_) return Pass::Glass;
+  if (drawsDepthAlone() && depthTest_) return Pass::Depths;
+  const bool leavesDepth = depthWriteFlag || !colourWrite_ || keepsTogether;
+  return depthTest_ && leavesDepth && (asks || !look_.transparent) ? Pass::Solid : Pass::InOrder;
+}
+
+bool PassState::linesAsk() const { return depthTest_ && (equalDepthPass_ || context_->renderState->linesWait()); }
+bool PassState::textsAsk() const { return depthTest_ && context_->renderState->textsWait(); }
+
+bool PassState::cutsOut() const {
+  return look_.alphaMode == 1 && look_.texture->kind == TextureKind::Texture && context_->passKind == PassKind::Soft &&
          look_.alpha >= 1;
 }
 

@@ -5,6 +5,8 @@
 #include <cstdint>
 
 #include "draw/look.h"
+#include "draw/paint_mode.h"
+#include "draw/painting_order.h"
 #include "draw/rdglib.h"
 
 class PassState : public RDGlib {
@@ -45,9 +47,17 @@ class PassState : public RDGlib {
 
  protected:
   bool drawsDepthAlone() const { return colourless_ == Colourless::DepthPass; }
+  // When a draw in this state is painted, by draw/painting_order.h. What shows through keeps its place, but for lines
+  // that ask where they are seen.
+  Pass pass(bool asks = false) const;
+  // Whether lines, or texts, ask that when all faces are there: see draw/edge_rule.h.
+  bool linesAsk() const;
+  bool textsAsk() const;
+  // Whether it marks where the next draws show. Those marks of hidden-line display are for later displays.
+  bool marksOthers() const { return (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked; }
   // Whether lit faces are cut out of a picture: they have sharp edges, or those would keep the colours of what was
   // there before.
-  bool cutsOut(const RDDrawContext& context) const;
+  bool cutsOut() const;
   // What each frame begins with.
   void resetPasses();
   void beginColours();
@@ -60,6 +70,7 @@ class PassState : public RDGlib {
 
   bool isLit() const { return look_.light == Look::Light::Full; }
 
+  RDDrawContext* context_ = nullptr;
   Look look_;
   bool colourWrite_ = true, depthTest_ = true;
   struct {

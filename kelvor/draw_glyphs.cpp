@@ -18,7 +18,7 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     seen_.read(*context_);
     project();
     const bool isText = run.shapes[0]->middle.ends.empty();
-    const bool waits = isText ? keepsTexts() : keepsLines() && !waiting_.lines.strokes.isFull();
+    const bool waits = isText ? keepsTexts() : linesAsk() && !waiting_.lines.strokes.isFull();
     const int kind = waits ? Lines : run.slopes() ? Soft | Slopes : Soft;
     if (!glyphs_.place(run, seen_.projection, draw_.state.clip, isText || !waits)) return;
     const ClipRect area = glyphs_.area();

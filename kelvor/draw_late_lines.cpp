@@ -11,17 +11,14 @@
 using kelvor::LateLines;
 namespace Ask = kelvor::Ask;
 
-// Whether the lines of the draw that was prepared wait. Over glass they do, which would tint its own outline.
-bool RDKelvor::keepsLines() const { return (seen_.view.linesWait || equalDepthPass_) && depthTest_; }
-
 // Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
 // a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it. Where elements are
 // painted in their order, as the glass of plans is, too, glass and texts lie on all lines before them.
 bool RDKelvor::endsWaiting(bool isLines) const {
   if (countFaces_ || light_.isOpen()) return false;
-  const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked,
-             glass = multiplyPass_ || equalDepthPass_, covers = !depthWriteFlag || (context_->keepsOrder() && !isLines);
-  return !depthTest_ || !colourWrite_ || passNow() != waiting_.pass || marks || (blends() && covers && !glass);
+  const Pass now = pass(isLines);
+  const bool covers = context_->keepsOrder() && blends() && !isLines;
+  return now == Pass::InOrder || now != waiting_.pass || covers || !colourWrite_ || marksOthers();
 }
 
 kelvor::LineLook RDKelvor::lineLook() const {
@@ -32,7 +29,7 @@ kelvor::LineLook RDKelvor::lineLook() const {
 
 // The number of the look that hidden parts of these lines have.
 uint32_t RDKelvor::hiddenLook() {
-  if (!seen_.view.linesWait && look_.width != 1) {
+  if (!context_->renderState->linesWait() && look_.width != 1) {
     // Transparent lines have left their depths: one whose middle lies under another is seen beside that.
     kelvor::LineLook look = lineLook();
     look.asksPixels = true;
@@ -59,31 +56,32 @@ void RDKelvor::thinOutLines() {
 // None where nothing is to be in front of the faces.
 std::optional<RDKelvor::KeptLooks> RDKelvor::looksToKeep() {
   if (!colourWrite_) return {};
-  waiting_.pass = passNow();
+  waiting_.pass = pass(true);
   const uint32_t seen = waiting_.lines.use(lineLook());
   return KeptLooks{seen, hiddenLook()};
 }
 
 void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   if (!colourWrite_) return;
-  waiting_.pass = passNow();
+  waiting_.pass = pass(true);
   kelvor::LineLook look = lineLook();
   look.width = int(std::clamp(2 * stroke.middle.reach, 2.0f, 4096.0f)), look.pattern = 0;
   const uint32_t seen = waiting_.lines.use(look);
   uint32_t hidden = LateLines::noLook;
-  if (!seen_.view.linesWait) look.asksPixels = true, hidden = waiting_.lines.use(look);  // as in hiddenLook
+  if (!context_->renderState->linesWait())
+    look.asksPixels = true, hidden = waiting_.lines.use(look);  // as in hiddenLook
   waiting_.keepStroke(stroke, seen, hidden);
 }
 
 // In sorted plans with edges texts come by turns with the lines, which wait for the areas of their plane. Without any
 // of these they need not wait.
 bool RDKelvor::keepsTexts() const {
-  return seen_.view.textsWait && (context_->linesMayWait || !waiting_.lines.empty()) && depthTest_ && colourWrite_ &&
-         !countFaces_ && !light_.isOpen() && !waiting_.lines.texts.isFull();
+  return textsAsk() && (context_->linesMayWait || !waiting_.lines.empty()) && colourWrite_ && !countFaces_ &&
+         !light_.isOpen() && !waiting_.lines.texts.isFull();
 }
 
 void RDKelvor::keepText() {
-  waiting_.pass = passNow();
+  waiting_.pass = pass(true);
   prepareMasks();
   kelvor::LateTexts& texts = waiting_.lines.texts;
   texts.begin(waiting_.lines.lines.size(), glyphDraw_, areas_.now());
@@ -96,7 +94,7 @@ void RDKelvor::paintLateLines() {
   pausedBefore_ = nullptr;
   if (waiting_.lines.empty()) return;
   const AtExit end([&] {
-    if (!waiting_.pass.equalDepth) guarded([&] { waiting_.painted.take(waiting_.lines); });
+    if (waiting_.pass != Pass::Glass) guarded([&] { waiting_.painted.take(waiting_.lines); });
     waiting_.lines.clear();
   });
   bands_.complete();
@@ -189,8 +187,8 @@ void RDKelvor::paintWaiting(bool onlyNew) {
   guarded([&] {
     const Restore dashes(lines_.pattern());
     const Restore texel(texel_, kelvor::Texel::None);
-    const Restore multiplies(multiplyPass_, waiting_.pass.multiplies);
-    const Restore equalDepth(equalDepthPass_, waiting_.pass.equalDepth);
+    const Restore multiplies(multiplyPass_, waiting_.pass == Pass::Multiply);
+    const Restore equalDepth(equalDepthPass_, waiting_.pass == Pass::Glass);
     bands_.begin();
     waiting_.paint(onlyNew, areaOf(target_), seen_.projection.perspective, *this);
   });

@@ -39,7 +39,7 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;
   const bool limited = kelvor::ClipAreas::markedOf(areas_.now()) != nullptr;
-  if (areas_.now() && !(isLines && keepsLines())) {
+  if (areas_.now() && !(isLines && linesAsk())) {
     limitTo(areas_.now());
     if (s.clip.left >= s.clip.right || s.clip.top >= s.clip.bottom) return false;
   }
@@ -66,7 +66,7 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
       featureWord_ & Ask::TextureCutout)
     light_.showThrough();
   if (inScene && kind & Soft) hasSoftSides = true;
-  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && keepsLines()) && isSeen())
+  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && linesAsk()) && isSeen())
     if (const auto depths = placeOfDraw(kind); kind || bands_.anyLateIn(depths.planes))
       bands_.letWaitLonger(depths, place(), areas_.now());
   return true;
@@ -74,11 +74,10 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
 
 // Whether a draw lies in the scene, where depths decide what is seen of it, and is not made of glass.
 bool RDKelvor::isInScene() const {
+  const bool paints = colourWrite_ || keepsTogether;
   const RDDrawContext& c = *context_;
-  const bool isSolid = keepsTogether || (depthWriteFlag && colourWrite_), isGlass = multiplyPass_ || equalDepthPass_,
-             marks = stencilPass_.clear || stencilFail_.clear,
-             inOrder = c.shadowPass || c.keepsOrder() || c.passKind == PassKind::RecordTexture;
-  return depthTest_ && isSolid && !isGlass && !look_.transparent && !marks && !countFaces_ && !inOrder;
+  const bool inOrder = c.shadowPass || c.keepsOrder() || c.passKind == PassKind::RecordTexture;
+  return pass() == Pass::Solid && paints && !marksOthers() && !inOrder;
 }
 
 // Whether nothing of the draw can be seen: then it changes nothing, as those that are never drawn.
@@ -155,7 +154,7 @@ uint32_t RDKelvor::prepareColours() {
   colours_ = look_.ownColours ? vertices_.colours : nullptr;
   lit_ = colourWrite_ && isLit() && (vertices_.normals || hasConstantNormal_);
   if (!colourWrite_) return 0;
-  const Restore cut(look_.blends, look_.blends && !(lit_ && cutsOut(*context_)));
+  const Restore cut(look_.blends, look_.blends && !(lit_ && cutsOut()));
   if (isLit()) {
     const kelvor::KelvorLighting light = kelvor::readLighting(*context_, look_.material);
     setColourTerms(light.material.diffuse);

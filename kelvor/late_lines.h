@@ -31,12 +31,6 @@ struct LineLook {
   bool operator==(const LineLook&) const = default;
 };
 
-// The pass in which lines came.
-struct LinePass {
-  bool multiplies = false, equalDepth = false;
-  bool operator==(const LinePass&) const = default;
-};
-
 class LateLines {
  public:
   enum Kind : uint8_t {

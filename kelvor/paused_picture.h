@@ -16,7 +16,7 @@ namespace kelvor {
 struct PausedPicture final : PausedLines {
   LateLines lines, painted;  // that wait, and that came before them
   LateDraws late;
-  LinePass pass;
+  Pass pass = Pass::Solid;
   KeptMargin margin;
 
   // Keeps the picture without lines. Those that it showed before come back, but for what has changed since, and unless

@@ -207,7 +207,6 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   void noteLine(size_t a, size_t b);
 
   // draw_late_lines.cpp
-  bool keepsLines() const;
   bool endsWaiting(bool isLines) const;
   kelvor::LineLook lineLook() const;
   uint32_t hiddenLook();
@@ -215,7 +214,6 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
     uint32_t seen, hidden;
   };
   std::optional<KeptLooks> looksToKeep();
-  kelvor::LinePass passNow() const { return {multiplyPass_, equalDepthPass_}; }
   void keepStroke(const kelvor::GlyphItem& stroke);
   bool keepsTexts() const;
   void keepText();  // of `glyphs_`
@@ -251,7 +249,6 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   kelvor::ShadowCounts counts_;
   kelvor::ShadowLight light_;
 
-  RDDrawContext* context_ = nullptr;
   kelvor::RasterView seen_;
   const float* ramp_ = nullptr;  // how much an edge pixel counts on this background
   float depthOffset_ = 0;

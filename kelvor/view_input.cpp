@@ -17,8 +17,7 @@ void readView(const RDDrawContext& context, KelvorView& v) {
   v.projection = state.projection[0], v.planes = state.planes;
   v.left = def.xMin, v.bottom = def.yMin, v.near = def.near;
   v.right = def.xMax, v.top = def.yMax, v.far = def.far, v.distance = def.distance;
-  v.pixelSize = pixelSize(state), v.linesWait = state.linesWait(), v.textsWait = state.textsWait();
-  v.anchorPatterns = state.anchorPatterns;
+  v.pixelSize = pixelSize(state), v.anchorPatterns = state.anchorPatterns;
   v.patternScale = state.dashScale();
   v.edgePatternScale = state.dashScale() * state.edgePatternScale;
 }

@@ -20,7 +20,6 @@ struct KelvorView {
   const Plane* planes = nullptr;      // of the view box
   float left = 0, bottom = 0, near = 0, right = 0, top = 0, far = 0, distance = 0;
   float pixelSize = 1;
-  bool linesWait = false, textsWait = false;  // for the faces, and for the lines
   bool anchorPatterns = false;
   float patternScale = 1, edgePatternScale = 1;  // pixels of each bit: as lines get wider; and of anchored patterns
 };

@@ -157,7 +157,8 @@ std::span<const LineParts> WaitingLines::find(size_t first, const ClipRect& area
     return &depths;
   };
   if (areOrdered(perspective)) search.depths = empty(depths_);
-  if (pass.equalDepth && !painted.empty()) search.painted = empty(paintedDepths_), painted.gatherAll(paintedDepths_);
+  if (pass == Pass::Glass && !painted.empty())
+    search.painted = empty(paintedDepths_), painted.gatherAll(paintedDepths_);
   search.firstWide = lines.firstWide(first);
   const bool needsNumbers = search.firstWide < lines.lines.size();
   for (const auto now : {Search::Depths, Search::Numbers, Search::Parts}) {

@@ -41,7 +41,7 @@ class WaitingLines {
 
   LateLines lines;
   LateLines painted;  // those that waited before, for the edges of glass
-  LinePass pass;
+  Pass pass = Pass::Solid;
 
  private:
   using Place = LineParts::Place;

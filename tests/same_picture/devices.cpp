@@ -96,9 +96,10 @@ TEST_P(SamePicture, AsTheSoftwareBackEnd) {
   EXPECT_LE(double(std::max(there, back)), t.others * double(expected.picture.pixels.size()));
   EXPECT_LE(mean, t.mean);
   if (!HasFailure()) return;
-  std::string name = "same_picture_" + scene->name;
+  std::string name = "same_picture_" + scene->name + "_";
   std::ranges::replace(name, ' ', '_');
-  expected.picture.writePng(name + "_8.png"), painted.picture.writePng(name + "_" + kind + ".png");
+  expected.picture.writePng(name + software + ".png"), painted.picture.writePng(name + kind + ".png");
+  ADD_FAILURE() << "the pictures lie in " << name << software << ".png and " << name << kind << ".png";
 }
 
 std::string nameOf(const testing::TestParamInfo<Case>& info) {

@@ -130,6 +130,17 @@ const Scene besideIcon{
       s.show(v);
     }};
 
+const Scene clearLetters{
+    "clear letters over edges", {.levels = 2, .beside = false}, [](Stage& s) {
+      defineLetters();
+      RDView* const v = s.solid(false);
+      rd_viewRasterHLine(v, 0, 1);
+      rd_setViewAttributes(v, rd_getViewAttributes(v) | 0x800);  // each with its element
+      s.box(v, s.grey, {0, 0, 0}, 20, 20);
+      write(s, v, rd_defineMatSymb(0x802020C0, 0, 1, 0), u"OLA", {-30, -30, 40}, {30, 0, 0}, {0, 40, 0});
+      s.show(v);
+    }};
+
 // Glass and half transparent letters in one plane lie over each other as they came.
 const Scene amongGlass{"text among glass in its plane", {.levels = 6, .others = 5e-4}, [](Stage& s) {
                          defineLetters();
