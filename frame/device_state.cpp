@@ -20,18 +20,10 @@ int32_t hangCount = 0;
 constexpr int64_t minute = 60 * ticksPerSecond;
 constexpr size_t mostTimes = 12;
 
-struct LossName {
-  gpu::Loss loss;
-  const char* name;
-  uint32_t code;
-  bool isTimeout;  // something went wrong while it drew; else it was taken away
-};
-constexpr LossName removed{gpu::Loss::Removed, "DXGI_ERROR_DEVICE_REMOVED", 0x887A0005, false};
-constexpr LossName names[] = {removed,
-                              {gpu::Loss::Hung, "DXGI_ERROR_DEVICE_HUNG", 0x887A0006, true},
-                              {gpu::Loss::Reset, "DXGI_ERROR_DEVICE_RESET", 0x887A0007, false},
-                              {gpu::Loss::DriverError, "DXGI_ERROR_DRIVER_INTERNAL_ERROR", 0x887A0020, true},
-                              {gpu::Loss::OutOfMemory, "E_OUTOFMEMORY", 0x8007000E, true}};
+// Something went wrong while it drew; else it was taken away.
+bool isTimeout(gpu::Loss loss) {
+  return loss == gpu::Loss::Hung || loss == gpu::Loss::DriverError || loss == gpu::Loss::OutOfMemory;
+}
 
 std::vector<int64_t>& lossTimes() {
   static auto& times = *new std::vector<int64_t>;
@@ -62,14 +54,14 @@ bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* opera
   if (loss == gpu::Loss::None) return false;
   if (std::exchange(device->lossIsKnown, true) || ended) return true;
   noteLoss();
-  const LossName& name = *std::ranges::find(names, loss, &LossName::loss);
+  const uint32_t error = uint32_t(gpu::Loss::Removed), reason = uint32_t(loss);
   const bool tells = settings().glstats;
   if (tells) {
-    rd_log("%s failed, %s %d\n", operation, "error", int(removed.code & 0xFFFF));
-    rd_log("          device removed reason %d\n", int(name.code & 0xFFFF));
+    rd_log("%s failed, %s %d\n", operation, "error", int(error & 0xFFFF));
+    rd_log("          device removed reason %d\n", int(reason & 0xFFFF));
   }
   DeviceLosses& losses = window.losses;
-  if (name.isTimeout) {
+  if (isTimeout(loss)) {
     ++hangCount;
     const auto count = [&](int32_t& each) {
       ++each;
@@ -84,7 +76,7 @@ bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* opera
   }
   if (tells) rd_flushLog();
   RDGlibD3D* const glib = device->glibs.of(window);
-  writeTdrReport(window, {operation, removed.name, name.name, hangCount},
+  writeTdrReport(window, {operation, error, reason, hangCount},
                  glib ? glib->updates() : std::span<const UpdateRecord>());
   losses.goodPresents = 0;
   return true;

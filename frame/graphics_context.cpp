@@ -15,7 +15,6 @@
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "platform/machine.h"
-#include "resources/texture.h"
 #include "system/log.h"
 #include "system/settings.h"
 #include "system/startup.h"
@@ -31,6 +30,12 @@ size_t adapterOf(MonitorHandle shown) {
     return shown && std::ranges::find(adapter.monitors, shown, &Machine::Monitor::handle) != adapter.monitors.end();
   };
   return size_t(std::ranges::find_if(adapters, shows) - adapters.begin());
+}
+
+// The one that shows a window, else the first.
+size_t adapterShowing(HWND window) {
+  const size_t showing = adapterOf(monitorOfWindow(window));
+  return showing < machine().adapters.size() ? showing : 0;
 }
 
 // Which adapters could paint, up to the one that shows the main window.
@@ -56,26 +61,32 @@ RDInternalContext::~RDInternalContext() = default;
 void RDInternalContext::useAdapter(size_t adapter) {
   const bool serves = device_ && !startUp().softwareOnly && device_->gpu().loss() == gpu::Loss::None;
   if (serves && adapter == adapter_) return;
+  takeAdapter(adapter);
+  hadDevice_ = device_ != nullptr;
+}
+
+void RDInternalContext::takeAdapter(size_t adapter) {
   adapter_ = adapter;
   device_.reset();
   makeDevice();
   if (!device_ && adapter_) adapter_ = 0, makeDevice();
   if (!device_) adapter_ = adapter;  // that the reports tell of
-  hadDevice_ = device_ != nullptr;
   if (device_ && settings().glstats) logDevice();
   if (device_ && device_->kind == 11) forgetMatchD11();
   startUp().nearScale = device_ && device_->depthBits < 32 ? 0.0003 : 0x1p-20;
+  const gpu::Adapter* const gpu = gpuOfAdapter();
   const DecimalPoints points;
   char text[120];
   if (!device_)
-    std::snprintf(text, sizeof text, "%zu: kelvor[%d]  RGBA=24+8, Z=32f, St=8", adapter, 1);
+    std::snprintf(text, sizeof text, "%zu: kelvor[%d]  RGBA=24+8, Z=32f, St=8", adapter_, 1);
   else if (device_->kind == 11)
-    std::snprintf(text, sizeof text, "%zu: Direct3D11 (%s g%d, featureLevel %.1f - SM%d)", adapter, "HAL", 4, 11.0, 5);
+    std::snprintf(text, sizeof text, "%zu: Direct3D11 (%s g%d, featureLevel %.1f - SM%d)", adapter_, "HAL", 4,
+                  gpu->featureLevel * 0.1, gpu->shaderModel);
   else
     std::snprintf(text, sizeof text, "%zu: Direct3D9 (%s g%d, vs%d.%d +%d, ps%d.%d %c%d) RGBA=%d+%d, Z=%d, St=%d",
-                  adapter, "HAL", 3, 3, 0, 3, 3, 0, settings().noshader ? '-' : '+', 3, 24, 8, device_->depthBits, 8);
+                  adapter_, "HAL", 3, 3, 0, 3, 3, 0, settings().noshader ? '-' : '+', 3, 24, 8, device_->depthBits, 8);
   description = text;
-  runtime = !device_ ? "" : device_->kind == 11 ? "11.0" : "9";
+  runtime = !device_ ? "" : !gpu->runtime.empty() ? gpu->runtime : device_->kind == 11 ? "11.0" : "9";
 }
 
 const gpu::Adapter* RDInternalContext::gpuOfAdapter() const {
@@ -102,17 +113,20 @@ void RDInternalContext::recoverDevice() {
   if (!hadDevice_ || hasEnded() || (device_ && !device_->lossIsKnown) || recentLosses() >= mostLosses) return;
   if (device_) device_->glibs.forgetAll();  // pictures that nobody has painted anew may keep it
   device_.reset();
-  makeDevice();
+  // A new driver gives its card another name, and a card that went leaves its windows to others.
+  if (isSysInfoComplete()) findDevicesAgain(settings().swdevice);
+  takeAdapter(adapterShowing(window));
   if (!device_) noteLoss();
 }
 
 void RDInternalContext::logDevice() const {
   const bool both = device_->kind == 11;
+  const gpu::Adapter& gpu = *gpuOfAdapter();
   rd_log("\nDirect3D%d Context for hwnd %x on adapter %zu:\n", device_->kind, unsigned(uintptr_t(window)), adapter_);
   if (both) {
     rd_log("  HAL/hardware Device (generation %d)\n", generation_);
-    rd_log("  Feature Level %.1f\n", 11.0);
-    rd_log("  Shader Model %d\n", 5);
+    rd_log("  Feature Level %.1f\n", gpu.featureLevel * 0.1);
+    rd_log("  Shader Model %d\n", gpu.shaderModel);
   } else {
     rd_log("  HAL/hardware Device, level %d (generation %d)\n", 2, generation_);
     rd_log("  Color Bits = %d\n", 24);
@@ -128,7 +142,7 @@ void RDInternalContext::logDevice() const {
   constexpr int32_t most = 16;
   rd_log("  maximum number of lights: %d\n", most);
   rd_log("  additional clip planes: %d\n", most);
-  rd_log("  largest texture: %d by %d\n", TextureRecord::maxSize, TextureRecord::maxSize);
+  rd_log("  largest texture: %d by %d\n", gpu.largestTexture, gpu.largestTexture);
   rd_log("  D3D capabilities:\n");
   for (const char* line : {"      occlusionQuery %d\n", "         scissorTest %d\n", "          uvwSupport %d\n",
                            "           colorMask %d\n"})
@@ -152,7 +166,7 @@ SystemInfo::Library RDInternalContext::describe(int64_t initTime) const {
     state = 3;
   else if (!device_)
     state = 2;
-  return {!device_ ? 1 : device_->kind == 11 ? 110 : 9, state, runtime, initTime};
+  return {!device_ ? 1 : device_->kind == 11 ? gpuOfAdapter()->featureLevel : 9, state, runtime, initTime};
 }
 
 DrawSpeed RDInternalContext::measureSpeed() {
@@ -188,10 +202,9 @@ void createGraphicsContext(HWND window) {
     }
   }
   const MonitorHandle shown = monitorOfWindow(window);
-  const size_t showing = adapterOf(shown), count = machine().adapters.size();
-  if (settings().glstats && !startUp().softwareOnly) logAdapters(shown, showing);
-  const size_t adapter = showing < count ? showing : 0;
+  if (settings().glstats && !startUp().softwareOnly) logAdapters(shown, adapterOf(shown));
+  const size_t adapter = adapterShowing(window);
   context->window = window;
-  context->bitsPerPixel = count ? machine().adapters[adapter].bitsPerPixel : 32;
+  context->bitsPerPixel = machine().adapters.empty() ? 32 : machine().adapters[adapter].bitsPerPixel;
   context->useAdapter(adapter);
 }

@@ -17,7 +17,7 @@ struct RDInternalContext {
   HWND window = 0;                                       // of the last rd_init
   int32_t bitsPerPixel = 32;                             // of the display that shows it
   std::string description;
-  std::string runtime;  // what the device serves: "11.0", "9", or nothing
+  std::string runtime;  // of the device: "11.0"
   Seats<RDKelvor> kelvors;
 
   RDInternalContext();
@@ -44,7 +44,8 @@ struct RDInternalContext {
  private:
   // What the driver knows of the adapter in use; null where it has none.
   const gpu::Adapter* gpuOfAdapter() const;
-  uint16_t driver() const;  // bits of Driver
+  uint16_t driver() const;           // bits of Driver
+  void takeAdapter(size_t adapter);  // with its own device, else that of the first one
   void makeDevice();
   void logDevice() const;
 

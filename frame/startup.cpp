@@ -68,8 +68,10 @@ int32_t rd_isDisplayTrueColor(int32_t sameFormatOnAll) {
 }
 
 const char* rd_getDirectXVersion() {
-  const RDInternalContext* const context = graphicsContext();
-  return context && !context->runtime.empty() ? context->runtime.c_str() : nullptr;
+  RDInternalContext* const context = graphicsContext();
+  if (!context) return nullptr;
+  if (context->runtime.empty()) context->runtime = waitSysInfo().library.runtime;
+  return context->runtime.empty() ? nullptr : context->runtime.c_str();
 }
 
 int32_t rd_setInternalFlags(int32_t what, uint32_t value) {

@@ -189,7 +189,8 @@ void writeTdrReport(const RDWindowContext& window, const TdrFailure& failure, st
   log.add("\nTDR detected at %s,  run began at %s\n    ", formatTimeText(0).c_str(), state.began.c_str());
   if (!state.hostVersion.empty()) log.add("v%s,  ", state.hostVersion.c_str());
   log.add("Rendara version %s\n", rd_getVersion());
-  log.add("    %s failed, error: %s, removed reason: %s", failure.operation, failure.error, failure.reason);
+  log.add("    %s failed, error: %s, removed reason: %s", failure.operation, nameOfError(failure.error).c_str(),
+          nameOfError(failure.reason).c_str());
   const DeviceLosses& losses = window.losses;
   log.add("\n    Reset count sequential%s: %d", losses.shadows ? " shadow" : "",
           losses.shadows ? losses.withShadows : losses.sequential);
@@ -203,6 +204,33 @@ void writeTdrReport(const RDWindowContext& window, const TdrFailure& failure, st
   log.add("    Num good presents: %d\n", losses.goodPresents);
   addUpdates(log, updates);
   log.add("%s", formatSysInfoReport(waitSysInfo(0), "    ").c_str());
+}
+
+std::string nameOfError(uint32_t code) {
+  static constexpr struct {
+    uint32_t code;
+    const char* name;
+  } names[] = {{0x887A0001, "INVALID_CALL"},
+               {0x887A0002, "NOT_FOUND"},
+               {0x887A0003, "MORE_DATA"},
+               {0x887A0004, "UNSUPPORTED"},
+               {0x887A0005, "DEVICE_REMOVED"},
+               {0x887A0006, "DEVICE_HUNG"},
+               {0x887A0007, "DEVICE_RESET"},
+               {0x887A000A, "WAS_STILL_DRAWING"},
+               {0x887A000B, "FRAME_STATISTICS_DISJOINT"},
+               {0x887A000C, "GRAPHICS_VIDPN_SOURCE_IN_USE"},
+               {0x887A0020, "DRIVER_INTERNAL_ERROR"},
+               {0x887A0021, "NONEXCLUSIVE"},
+               {0x887A0022, "NOT_CURRENTLY_AVAILABLE"},
+               {0x887A0023, "REMOTE_CLIENT_DISCONNECTED"},
+               {0x887A0024, "REMOTE_OUTOFMEMORY"}};
+  for (const auto& [known, name] : names)
+    if (known == code) return std::string("DXGI_ERROR_") + name;
+  if (code == 0x8007000E) return "E_OUTOFMEMORY";
+  char text[20];
+  std::snprintf(text, sizeof text, "0x%.8x", code);
+  return text;
 }
 
 void logTdrEvent(const char* text) {

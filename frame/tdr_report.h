@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 
 #include "draw/rdglib_d3d.h"
 
@@ -13,10 +14,10 @@ void probeHostEntryPoints(int64_t start);
 
 struct TdrFailure {
   const char* operation;
-  const char* error;
-  const char* reason;
-  int32_t total;  // of the process
+  uint32_t error, reason;  // result codes of Direct3D
+  int32_t total;           // of the process
 };
+std::string nameOfError(uint32_t code);
 // Appends a report, with what the device did last.
 void writeTdrReport(const RDWindowContext& window, const TdrFailure& failure, std::span<const UpdateRecord> updates);
 // Appends a line.

@@ -60,12 +60,45 @@ bool findDevices(bool software) {
   const std::vector<gpu::Adapter> found = gpu::adapters(software);
   searched = true;
   if (found.empty()) return false;
-  std::vector<Machine::Adapter> listed = machine().adapters, adapters;
-  for (const gpu::Adapter& gpu : found) {
-    const auto card = std::ranges::find_if(
-        listed, [&](const Machine::Adapter& a) { return a.vendorId == gpu.vendor && a.deviceId == gpu.device; });
+  current().adapters = withDevices(machine().adapters, found);
+  return true;
+}
+
+void findDevicesAgain(bool software) {
+  if (wasSet || !machine().listDevices) return;
+  Machine now = Machine::here();
+  now.adapters = withDevices(std::move(now.adapters), gpu::adapters(software));
+  current() = std::move(now);
+}
+
+std::vector<Machine::Adapter> withDevices(std::vector<Machine::Adapter> listed,
+                                          const std::vector<gpu::Adapter>& found) {
+  if (found.empty()) return listed;
+  // Cards that are alike may be listed as one. Where the devices know their monitors, each has its own.
+  std::vector<std::vector<Machine::Monitor>> shown(found.size());
+  for (size_t i = 0; i < found.size(); ++i)
+    for (Machine::Adapter& card : listed)
+      std::erase_if(card.monitors, [&](const Machine::Monitor& monitor) {
+        const std::vector<uint32_t>& own = found[i].monitors;
+        const bool isOwn = std::ranges::find(own, monitor.handle) != own.end();
+        if (isOwn) shown[i].push_back(monitor);
+        return isOwn;
+      });
+
+  std::vector<Machine::Adapter> adapters, taken;
+  for (size_t i = 0; i < found.size(); ++i) {
+    const gpu::Adapter& gpu = found[i];
+    const auto isSame = [&](const Machine::Adapter& a) { return a.vendorId == gpu.vendor && a.deviceId == gpu.device; };
     Machine::Adapter& a = adapters.emplace_back();
-    if (card != listed.end()) a = std::move(*card), listed.erase(card);
+    if (const auto card = std::ranges::find_if(listed, isSame); card != listed.end()) {
+      a = *card;
+      card->monitors.clear(), taken.push_back(std::move(*card)), listed.erase(card);
+    } else if (const auto twin = std::ranges::find_if(taken, isSame); twin != taken.end()) {
+      a = *twin;
+    } else {
+      a.subsysId = gpu.subsystem, a.revision = gpu.revision;
+    }
+    a.monitors.insert(a.monitors.end(), shown[i].begin(), shown[i].end());
     a.description = gpu.name, a.vendorId = gpu.vendor, a.deviceId = gpu.device;
     if (a.driverVersion.empty()) a.drivers = {gpu.driver}, a.driverVersion = gpu.driverVersion;
     a.memoryMB = double(gpu.memory) / (1 << 20);
@@ -84,8 +117,7 @@ bool findDevices(bool software) {
     }
     first.monitors.insert(first.monitors.end(), card.monitors.begin(), card.monitors.end());
   }
-  current().adapters = std::move(adapters);
-  return true;
+  return adapters;
 }
 
 Machine::RegistryValue registryValue(std::string_view key, std::string_view name) {

@@ -72,6 +72,8 @@ struct Machine {
   std::vector<std::string> failingTables, silentTables;
   // Of a system that has such tables.
   WmiTables (*connect)(WmiStep& failure) = nullptr;
+  // Of one that knows its graphics devices, whoever paints. It loads their drivers, which may take long.
+  gpu::Listing (*listDevices)() = nullptr;
 
   // This computer.
   static Machine here();
@@ -81,6 +83,10 @@ const Machine& machine();
 // The graphics devices of this computer take the place of its plain display, and of the cards that they are. A machine
 // that was set stays as it is, and they are looked for once. Whether the machine has changed.
 bool findDevices(bool software);
+// Once more, where cards and drivers come and go while a process runs. Nobody else may read the machine meanwhile.
+void findDevicesAgain(bool software);
+// Those devices in place of the displays and cards that they are.
+std::vector<Machine::Adapter> withDevices(std::vector<Machine::Adapter> listed, const std::vector<gpu::Adapter>& found);
 // Before rd_init, or between two of them once the system information is complete.
 void setMachine(Machine description);
 

@@ -21,6 +21,7 @@ namespace {
 
 namespace Status {
 enum : uint32_t {
+  Devices = 0x1,
   Displays = 0x4,
   Window = 0x8,
   OsVersion = 0x10,
@@ -81,13 +82,14 @@ std::string registryText(const std::string& key, const char* name) {
   return list ? joined(*list) : std::string();
 }
 
+void describeDevice(SystemInfo::Adapter& adapter, const gpu::Adapter& device) {
+  adapter.featureLevel = device.featureLevel;
+  adapter.rasterizerBits |= device.level >= 11 ? 7 : device.level >= 9 ? 3 : 1;
+}
 // What the machine itself knows of a device.
 void describeDevice(SystemInfo::Adapter& adapter, const Machine::Adapter& device) {
-  if (device.memoryMB > 0) adapter.memoryMB = device.memoryMB;  // the table's number ends at 4 GB
-  if (!device.gpu) return;
-  const bool both = device.gpu->level >= 11;
-  adapter.featureLevel = both ? 110 : 9;
-  adapter.rasterizerBits |= both ? 7 : 3;
+  if (!adapter.memoryMB) adapter.memoryMB = device.memoryMB;
+  if (device.gpu) describeDevice(adapter, *device.gpu);
 }
 
 // Returns its number, from 1, or 0 when there is no room.
@@ -128,6 +130,30 @@ void readDisplays(SystemInfo& info) {
     }
   }
   if (info.adapters.empty() && !devices.empty()) readAdapter(info, devices.front());  // a service sees no monitor
+}
+
+// What the system knows of its graphics devices, whoever paints.
+void readDevices(SystemInfo& info, const gpu::Listing& listing) {
+  if (listing.failed) info.errors |= 0x8;
+  if (listing.lacksSome) info.errors |= 0x4;
+  size_t monitors = 0;
+  for (const gpu::Adapter& device : listing.adapters) {
+    info.library.runtime = std::max(info.library.runtime, device.runtime);
+    if (device.monitors.empty()) continue;
+    if (monitors += device.monitors.size(); monitors > SystemInfo::maxMonitors) info.errors |= 0x2;
+    Machine::Adapter card;
+    card.vendorId = device.vendor, card.deviceId = device.device;
+    card.subsysId = device.subsystem, card.revision = device.revision;
+    const int32_t number = findOrAddAdapter(info, card.pciIdText());
+    if (!number) {
+      info.errors |= 0x1;
+      continue;
+    }
+    SystemInfo::Adapter& adapter = info.adapters[size_t(number) - 1];
+    if (adapter.description.empty()) adapter.description = device.name;
+    adapter.memoryMB = double(device.memory) / (1 << 20);
+    describeDevice(adapter, device);
+  }
 }
 
 void readWindow(SystemInfo& info, HWND window) {
@@ -197,7 +223,9 @@ bool readVideoController(SystemInfo& info, const Row& row) {
   row.get("CurrentBitsPerPixel", adapter.bitsPerPixel);
   row.get("CurrentRefreshRate", adapter.refreshRate);
   adapter.modeText = modeText(adapter);
-  if (int32_t bytes = 0; row.get("AdapterRAM", bytes), bytes) adapter.memoryMB = uint32_t(bytes) / double(1 << 20);
+  // The number ends at 4 GB: who knew it before knows it better.
+  if (int32_t bytes = 0; row.get("AdapterRAM", bytes), bytes && !adapter.memoryMB)
+    adapter.memoryMB = uint32_t(bytes) / double(1 << 20);
   for (const Machine::Adapter& device : machine().adapters)
     if (PciIds(device.pciIdText()) == PciIds(id)) describeDevice(adapter, device);
   row.get("InstalledDisplayDrivers", adapter.drivers);
@@ -270,7 +298,9 @@ class Gathering {
     const std::lock_guard hold(lock_);
     SystemInfo info = gathered_;
     info.status |= waitStatus_;
+    const std::string runtime = std::move(info.library.runtime);
     info.library = library_;
+    if (info.library.runtime.empty()) info.library.runtime = runtime;
     info.speed = speed_;
     return info;
   }
@@ -323,6 +353,8 @@ class Gathering {
   }
 
   void run(SystemInfo info) {
+    if (machine().listDevices)
+      runStage(info, Status::Devices, 0x10000, [&] { readDevices(info, machine().listDevices()); });
     runStage(info, Status::OsVersion, 0x2000000, [&] { readOsVersion(info); });
     WmiTables tables;
     runStage(info, Status::Locator | Status::Connection | Status::Security, 0, [&] {

@@ -23,7 +23,8 @@ struct Adapter {
   bool software = false, conformant = false;                     // what the driver claims
   int32_t level = 9;       // 11: four colour targets that blend apart; 9: one. May be lowered
   int32_t depthBits = 32;  // 24 where the driver has no more. May be lowered
-  // As Direct3D tells them: levels of 10.0 to 11.1 are 100 to 111, and the library's own version is "11.0" to "11.2".
+  // As Direct3D tells them: levels of 10.0 to 11.1 are 100 to 111, 9 below; and Direct3D's own version, where it is
+  // there, is "11.0" to "11.2".
   int32_t featureLevel = 0, shaderModel = 0;
   std::string runtime;
   int32_t largestTexture = 0;      // texels across and down
@@ -32,8 +33,21 @@ struct Adapter {
 };
 // The fastest first. No driver is loaded on a machine without a device file of a GPU, unless software ones are wanted.
 std::vector<Adapter> adapters(bool software = false);
+// What the system tells of all cards, also of those that cannot paint.
+struct Listing {
+  std::vector<Adapter> adapters;
+  bool failed = false, lacksSome = false;  // it told nothing, or not of each
+};
 
-enum class Loss : uint8_t { None, Hung, Removed, Reset, DriverError, OutOfMemory };
+// Why a device is lost, by Direct3D's numbers. It may have others.
+enum class Loss : uint32_t {
+  None,
+  Removed = 0x887A0005,
+  Hung = 0x887A0006,
+  Reset = 0x887A0007,
+  DriverError = 0x887A0020,
+  OutOfMemory = 0x8007000E
+};
 
 enum class Format : uint8_t {
   None,

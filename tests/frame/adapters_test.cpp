@@ -4,7 +4,8 @@
 #include <cstdlib>
 
 #include "platform/machine.h"
-#include "rendara.h"
+#include "system/system_info.h"
+#include "tests/support/bound_view.h"
 
 namespace {
 
@@ -44,6 +45,25 @@ TEST_F(Adapters, WithDriversThatPromiseNothingAreNotUsed) {
   machine.adapters[1].gpu->conformant = false;
   EXPECT_EQ(painter(), 0);
   EXPECT_EQ(rd_getSysInfo(sizeof(RDSysInfo))->rasterizerState, 4);
+}
+TEST_F(Adapters, ThatWentLeaveTheirWindowsToOthers) {
+  gpu::Device* device = nullptr;
+  gpu::onCreate([&](gpu::Device& made) { device = &made; });
+  std::swap(machine.adapters[0].monitors, machine.adapters[1].monitors);
+  machine.adapters[0].gpu = machine.adapters[1].gpu;
+  setMachine(machine);
+  BoundView bound;
+  const Picture whole = bound.paint();
+  EXPECT_STREQ(rd_getContextStr(bound.view), "1: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)");
+  waitSysInfo();
+  machine.adapters[0].monitors = machine.adapters[1].monitors;
+  machine.adapters.pop_back();
+  setMachine(machine);
+  device->lose(gpu::Loss::Removed);
+  EXPECT_EQ(rd_paint(bound.view, 9, nullptr, nullptr, 1), 12);
+  EXPECT_TRUE(samePicture(bound.paint(), whole));
+  EXPECT_STREQ(rd_getContextStr(bound.view), "0: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)");
+  gpu::onCreate({});
 }
 TEST_F(Adapters, AreFoundWhenSoftwareIsNoLongerForced) {
   setenv("RD_SWDEVICE", "1", 1);

@@ -889,7 +889,7 @@ TEST_P(Device, LossesBringKelvor) {
   };
   for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(rd_isContextAccelerated(other.view), kind);
-    lose(i % 2 ? other : *bound, i % 2 ? Loss::Hung : Loss::Removed);
+    lose(i % 2 ? other : *bound, i % 2 ? Loss::Hung : i ? Loss(0x887A0001) : Loss::Removed);
   }
   for (BoundView* b : {&*bound, &other}) {
     EXPECT_EQ(rd_paint(b->view, 9, nullptr, nullptr, 1), 0);
@@ -912,6 +912,7 @@ TEST_P(Device, LossesBringKelvor) {
   const std::string text = reported();
   EXPECT_NE(text.find("error: DXGI_ERROR_DEVICE_REMOVED, removed reason: DXGI_ERROR_DEVICE_HUNG\n"), text.npos) << text;
   EXPECT_NE(text.find("removed reason: DXGI_ERROR_DEVICE_REMOVED\n"), text.npos);
+  EXPECT_NE(text.find("removed reason: DXGI_ERROR_INVALID_CALL\n"), text.npos);
   EXPECT_NE(text.find("    Reset count sequential: 4  run total: 4\n    Active Model: Unknown, last changed at "),
             text.npos);
   EXPECT_NE(text.find("\n    System Information:\n        Computer:\n"), text.npos);

@@ -55,6 +55,24 @@ TEST(Memory, LowAndZeroed) {
   EXPECT_EQ(zeroedMemory(SIZE_MAX / 2, 4), nullptr);
 }
 
+// The system lists cards that are alike as one, and a display whose card nothing paints with.
+TEST(Machine, EachDeviceHasItsOwnMonitors) {
+  std::vector<Machine::Adapter> listed(2);
+  listed[0].vendorId = 7, listed[0].width = 1600, listed[1].vendorId = 8;
+  for (const MonitorHandle handle : {1, 2, 3}) listed[0].monitors.push_back({{}, {}, {}, true, handle});
+  listed[1].monitors.push_back({{}, {}, {}, true, 4});
+  std::vector<gpu::Adapter> devices(3);
+  devices[0].vendor = devices[1].vendor = 7, devices[2].vendor = 9;
+  devices[0].monitors = {3}, devices[1].monitors = {1, 2};
+  std::string found;
+  for (const Machine::Adapter& adapter : withDevices(listed, devices)) {
+    found += std::to_string(adapter.vendorId) + " " + std::to_string(adapter.width) + ":";
+    for (const Machine::Monitor& monitor : adapter.monitors) found += " " + std::to_string(monitor.handle);
+    found += "\n";
+  }
+  EXPECT_EQ(found, "7 1600: 3 4\n7 1600: 1 2\n9 0:\n");
+}
+
 // The list of devices, the registry and the tables describe one adapter.
 TEST(Machine, OneAdapterEverywhere) {
   Machine set;

@@ -313,6 +313,35 @@ INSTANTIATE_TEST_SUITE_P(
         Failure{"Processor", [](Machine& m) { m.failingTables = {"Win32_Processor"}; }, 0x400000, "processor "}),
     [](const auto& test) { return test.param.name; });
 
+// The system's own list of devices, also where none of them paints.
+TEST(SystemInfo, WhatTheSystemTellsOfDevices) {
+  setenv("RD_SWRASTERIZER", "1", 1);
+  Machine listing = testMachine();
+  listing.listDevices = [] {
+    gpu::Listing told;
+    told.adapters.resize(3), told.lacksSome = true;
+    for (gpu::Adapter& a : told.adapters) a.vendor = 0x10DE, a.device = 0x11C0, a.subsystem = 0x843410DE;
+    told.adapters[0].revision = 0xA1, told.adapters[0].monitors = {1}, told.adapters[0].memory = 6ull << 30;
+    told.adapters[0].featureLevel = 111, told.adapters[0].runtime = "11.2", told.adapters[0].level = 11;
+    told.adapters[1].name = "Third card", told.adapters[1].monitors = {2}, told.adapters[1].level = 0;
+    return told;  // the last one shows nothing
+  };
+  setMachine(listing);
+  EXPECT_EQ(rd_getDirectXVersion(), nullptr);
+  ASSERT_EQ(rd_init(0, 0), 0u);
+  EXPECT_STREQ(rd_getDirectXVersion(), "11.2");
+  const RDSysInfo& info = *rd_getSysInfo(sizeof(RDSysInfo));
+  EXPECT_EQ(info.status, 0x5FFDu);
+  EXPECT_EQ(info.errors, 0x4u);
+  EXPECT_STREQ(RD_TEXT(info.d3dRuntime), "11.2");
+  ASSERT_EQ(info.adapterCount, 3);
+  EXPECT_EQ(info.adapters[1].featureLevel, 111);
+  EXPECT_EQ(info.adapters[1].memoryMB, 6144);
+  EXPECT_EQ(info.adapters[1].rasterizerBits, 7u);
+  EXPECT_STREQ(RD_TEXT(info.adapters[2].description), "Third card");
+  EXPECT_EQ(info.adapters[2].rasterizerBits, 1u);
+}
+
 TEST(SystemInfo, SeventhAdapterAndEleventhMonitor) {
   Machine many = testMachine();
   many.adapters.resize(7, many.adapters[1]);

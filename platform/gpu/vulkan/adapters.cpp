@@ -104,9 +104,8 @@ std::vector<Adapter> adapters(bool software) {
         .level = blendsApart ? 11 : 9,
         .depthBits =
             supports(device, VK_FORMAT_D32_SFLOAT_S8_UINT, VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT) ? 32 : 24,
-        .featureLevel = blendsApart ? 110 : 100,
-        .shaderModel = blendsApart ? 5 : 4,
-        .runtime = "11.0",
+        .featureLevel = blendsApart ? 110 : 9,
+        .shaderModel = blendsApart ? 5 : 3,
         .largestTexture = int32_t(p.limits.maxImageDimension2D),
         .id = description.id()};
     found.emplace_back(rank(p.deviceType), std::move(adapter));
