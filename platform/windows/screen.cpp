@@ -26,7 +26,20 @@ HWND windowOf(HDC dc) { return WindowFromDC(dc); }
 HDC borrowDC(HWND window) { return GetDC(window); }
 void giveBack(HWND window, HDC dc) { ReleaseDC(window, dc); }
 
+// Pixels from the left and down, whatever units and directions the host has set. Its origin stays.
+static void countPixels(HDC dc) {
+  SetLayout(dc, 0);
+  POINT origin{0, 0};
+  LPtoDP(dc, &origin, 1);
+  ModifyWorldTransform(dc, nullptr, MWT_IDENTITY);
+  SetMapMode(dc, MM_TEXT);
+  SetWindowOrgEx(dc, 0, 0, nullptr), SetViewportOrgEx(dc, origin.x, origin.y, nullptr);
+}
+
 bool show(HDC dc, const Rect& area, const DCPicture& picture, int32_t x, int32_t y) {
+  const int hosts = SaveDC(dc);
+  const AtExit putBack([=] { RestoreDC(dc, hosts); });
+  countPixels(dc);
   // Its rows alone: where a part begins in a picture of more rows, drivers do not agree.
   const BITMAPINFO info = describe(picture, area.h);
   const uint8_t* const first = std::min(picture.row(y), picture.row(y + area.h - 1));

@@ -208,6 +208,39 @@ TEST_F(SystemWindow, PicturesInMemoryTakeEveryForm) {
     }
 }
 
+// As hosts have for print previews, and in windows that run from right to left.
+TEST_F(SystemWindow, PicturesHaveTheirPixelsWhateverUnitsTheHostCountsIn) {
+  const std::pair<const char*, void (*)(HDC)> all[] = {
+      {"tenths of millimetres, up", [](HDC dc) { SetMapMode(dc, MM_LOMETRIC); }},
+      {"half pixels",
+       [](HDC dc) {
+         SetMapMode(dc, MM_ANISOTROPIC);
+         SetWindowExtEx(dc, 2, 2, nullptr), SetViewportExtEx(dc, 1, 1, nullptr);
+       }},
+      {"turned",
+       [](HDC dc) {
+         SetGraphicsMode(dc, GM_ADVANCED);
+         const XFORM turn{0, 1, -1, 0, 0, 0};
+         SetWorldTransform(dc, &turn);
+       }},
+      {"from the right", [](HDC dc) { SetLayout(dc, LAYOUT_RTL); }},
+  };
+  for (const auto& [name, set] : all) {
+    const Memory memory(200, 150);
+    const int plain = SaveDC(memory.dc);
+    set(memory.dc);
+    POINT point{7, 9}, after = point;
+    LPtoDP(memory.dc, &point, 1);
+    Bound bound(memory.dc, 200, 150);
+    bound.show(element);
+    EXPECT_EQ(bound.paint(), 0);
+    LPtoDP(memory.dc, &after, 1);
+    EXPECT_TRUE(after.x == point.x && after.y == point.y) << name;  // the host goes on as before
+    RestoreDC(memory.dc, plain);
+    EXPECT_TRUE(samePicture(memory.picture(), bound.read())) << name;
+  }
+}
+
 // As hosts do that get one for each paint.
 TEST_F(SystemWindow, ShowsThePictureAfterItsDeviceContextIsReleased) {
   const HWND common =
