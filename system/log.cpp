@@ -1,8 +1,6 @@
-// Formats messages and writes them to the host or to standard error, and to a file.
+// Formats messages and writes them to the host or to a console, and to a file.
 
 #include "system/log.h"
-
-#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
@@ -16,6 +14,7 @@
 #include <thread>
 
 #include "base/decimal_points.h"
+#include "platform/console.h"
 #include "platform/environment.h"
 #include "platform/file.h"
 #include "platform/floats.h"
@@ -26,26 +25,18 @@ namespace {
 
 using Print = int(const char* format, ...);
 
-constexpr size_t messageSize = 5120;
-
 class Log {
  public:
   // May be entered twice: the host's output function may log.
   std::recursive_mutex lock;
 
   void put(const char* message) {
-    const size_t colour = threadIndex();
-    if (!output_ && !standardError_ && !chooseHost()) standardError_ = true, coloured_ = isatty(STDERR_FILENO);
-    if (output_) {
+    const size_t thread = threadIndex();
+    if (!output_ && !toConsole_) toConsole_ = !chooseHost();
+    if (output_)
       callHost(output_, "%s", message);
-    } else if (standardError_) {
-      // Each thread in a colour of its own, the last one for all others.
-      static constexpr const char* colours[] = {"93", "96", "95", "92", "91", "94", "32", "30;47"};
-      if (coloured_)
-        std::fprintf(stderr, "\033[%sm%s\033[0m", colours[colour], message);
-      else
-        std::fputs(message, stderr);
-    }
+    else if (toConsole_)
+      putToConsole(message, thread);
     putToFile(message);
   }
 
@@ -60,7 +51,7 @@ class Log {
 
  private:
   Print* output_ = nullptr;
-  bool standardError_ = false, coloured_ = false;
+  bool toConsole_ = false;
   std::thread::id threads_[7];
   bool fileTried_ = false;
   TextFile file_;

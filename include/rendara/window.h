@@ -43,8 +43,8 @@ RD_API void rdw_releaseDC(RDDC dc);
 RD_API const void* rdw_pixels(RDDC dc, int* width, int* height, int* pitch);
 
 /* Offers a function of the host under the module and the name that the library looks for. With RD_INIT_HOST that is the
-   log, in place of the standard error output, and settings by name; `text` takes `size` characters of UTF-16, and 0
-   says that all went well:
+   log, in place of the standard error output or a console, and settings by name; `text` takes `size` characters of
+   UTF-16, and 0 says that all went well:
      "auxsvc.dll"   int auxService_printf(const char* format, ...)
      "corvale.dll"  int cvlSystem_copyCfgVar(char16_t* text, int size, const char16_t* name)
    Names are RD_RASTERCLIP, and _CRVL_OUT, with which the path of the report on lost devices begins. For that report

@@ -30,6 +30,25 @@ TEST(Log, LiesInAFolderWithAnyName) {
   EXPECT_EQ(std::filesystem::file_size(file), 9u);
 }
 
+// As hosts have none that show nothing but windows.
+TEST(Log, OpensAConsoleWhereTheHostHasNone) {
+  FreeConsole();
+  SetStdHandle(STD_ERROR_HANDLE, nullptr);
+  rd_log("Pl\u00E4ne\n");
+  wchar_t title[80] = {}, text[6] = {};
+  WORD colours[5] = {};
+  GetConsoleTitleW(title, 80);
+  EXPECT_STREQ(title, L"Rendara output window");
+  const HANDLE screen = CreateFileW(L"CONOUT$", GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE,
+                                    nullptr, OPEN_EXISTING, 0, nullptr);
+  DWORD count = 0;
+  ReadConsoleOutputCharacterW(screen, text, 5, {0, 0}, &count);
+  EXPECT_STREQ(text, L"Pl\u00E4ne");
+  ReadConsoleOutputAttribute(screen, colours, 5, {0, 0}, &count);
+  EXPECT_EQ(colours[4], FOREGROUND_RED | FOREGROUND_GREEN | FOREGROUND_INTENSITY);
+  CloseHandle(screen);
+}
+
 TEST(Cores, AreThoseOfTheProcess) {
   DWORD_PTR mine = 0, all = 0;
   GetProcessAffinityMask(GetCurrentProcess(), &mine, &all);
