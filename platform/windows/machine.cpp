@@ -190,6 +190,7 @@ Machine Machine::here() {
   here.sameFormatOnAll = GetSystemMetrics(SM_SAMEDISPLAYFORMAT);
   readVersion(here);
   here.connect = connectManagement;
+  endManagementInOrder();
   return here;
 }
 

@@ -2,10 +2,14 @@
 
 #include <wbemidl.h>
 
+#include <atomic>
 #include <memory>
+#include <mutex>
 #include <new>
 #include <string>
+#include <utility>
 
+#include "platform/modules.h"
 #include "platform/windows/wide.h"
 
 namespace {
@@ -17,6 +21,31 @@ struct Release {
 };
 template <class T>
 using Com = std::unique_ptr<T, Release>;
+
+// Whether somebody asks, and may go on.
+struct Asking {
+  std::mutex lock;
+  HANDLE thread = nullptr;
+  std::atomic<bool> ends = false;
+
+  // False when the program ends.
+  bool begin() {
+    const std::lock_guard hold(lock);
+    if (ends) return false;
+    if (thread) CloseHandle(thread);
+    thread = OpenThread(SYNCHRONIZE | THREAD_QUERY_LIMITED_INFORMATION, false, GetCurrentThreadId());
+    return true;
+  }
+  void end() {
+    const std::lock_guard hold(lock);
+    ends = true;
+    if (GetThreadId(thread) != GetCurrentThreadId()) WaitForSingleObject(thread, patience);
+  }
+};
+Asking& asking() {
+  static Asking& all = *new Asking;
+  return all;
+}
 
 // A text as COM passes it between processes.
 class ComText {
@@ -75,6 +104,7 @@ class Connection {
   }
 
   WmiTable table(std::string_view name) const {
+    if (asking().ends) return {WmiTable::Answer::Failed, {}};
     IEnumWbemClassObject* found = nullptr;
     services_->ExecQuery(ComText(L"WQL"), ComText(L"SELECT * FROM " + wide(name)),
                          WBEM_FLAG_FORWARD_ONLY | WBEM_FLAG_RETURN_IMMEDIATELY, nullptr, &found);
@@ -99,8 +129,18 @@ class Connection {
 }  // namespace
 
 WmiTables connectManagement(Machine::WmiStep& failure) {
+  failure = Machine::WmiStep::Com;
+  if (!asking().begin()) return {};
   const auto connection = std::make_shared<Connection>();
   failure = connection->open();
   if (failure != Machine::WmiStep::None) return {};
   return [connection](std::string_view name) { return connection->table(name); };
+}
+
+// The C library of the program calls it while all threads still run. This library's own end comes after they are
+// stopped.
+void endManagementInOrder() {
+  for (const auto& [module, name] : {std::pair("ucrtbase.dll", "_crt_atexit"), {"msvcrt.dll", "_onexit"}})
+    if (const auto atExit = reinterpret_cast<void* (*)(void (*)())>(functionOfModule(module, name)))
+      atExit([] { asking().end(); });
 }

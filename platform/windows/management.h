@@ -5,3 +5,5 @@
 
 // Connects the calling thread, which alone may use the tables and let them go. None when a step fails.
 WmiTables connectManagement(Machine::WmiStep& failure);
+// Comes first. A program that ends while a thread asks waits for that: Wine crashes when it has to stop it.
+void endManagementInOrder();
