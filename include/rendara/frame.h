@@ -8,7 +8,7 @@
 enum {
   RD_INIT_HOST = 0x1,       /* the log and some settings go through functions that the host provides */
   RD_INIT_COMPATIBLE = 0x2, /* symbologies and Bezier curves as in older versions */
-  RD_INIT_IMMEDIATE = 0x4,  /* no effect: no picture waits for the screen */
+  RD_INIT_IMMEDIATE = 0x4,  /* on Windows pictures of a device do not wait for the screen */
   RD_INIT_THREADS = 0x100,  /* no effect */
   RD_INIT_SOFTWARE = 0x200  /* no device is used */
 };
@@ -22,8 +22,6 @@ typedef void (*RDMilestoneCallback)(const uint16_t* name);
    a call without them; RD_INIT_SOFTWARE holds for good. A call that repeats the window and the upper flags does nothing
    with its lower ones: give RD_INIT_SOFTWARE with the first call. */
 RD_API uint32_t rd_init(RDWindow window, uint32_t flags);
-/* Does nothing and returns 0: hosts call it once after loading. */
-static inline int32_t initialize(void) { return 0; }
 /* The version of the library. */
 RD_API const char* rd_getVersion(void);
 /* Sets the callback with flag 1, takes it back without, and returns what holds now. */
