@@ -141,9 +141,7 @@ bool DisplayContext::joinsEdges() const {
   return !context_.vectorMode && runsPatternsOn() && points.count <= mostPoints && !points.colours;
 }
 
-bool DisplayContext::hasPatternedEdges() const {
-  return (context_.lineStyle || context_.renderState->edge.style) && joinsEdges();
-}
+bool DisplayContext::hasPatternedEdges() const { return (context_.lineStyle || context_.edge.style) && joinsEdges(); }
 
 // Where lines are soft, each joint of a curve would show.
 bool DisplayContext::drawsEdgesWhole() const {

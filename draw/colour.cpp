@@ -204,7 +204,7 @@ int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hi
   const bool keepsLineColour = symbology.flags & symb::LineOverridden;
   const bool ownVisible = view.edge.visibleOptions & EdgeOption::Colour && !keepsLineColour;
   const bool ownHidden = view.edge.hiddenOptions & EdgeOption::Colour;
-  if (!ownVisible && !(view.edge.hiddenWidth && ownHidden) && !view.wireframeDisplay) {
+  if (!ownVisible && !(context.edge.hiddenWidth && ownHidden) && !view.wireframeDisplay) {
     float fill[4];
     if (view.hiddenLineFill) {
       const bool fromTexture = context.materialTexture2 && !keepsLineColour;
@@ -220,7 +220,7 @@ int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hi
       keepColourApart(colour, fill, view);
     }
   }
-  const bool apart = hiddenColour && view.edge.hiddenWidth;
+  const bool apart = hiddenColour && context.edge.hiddenWidth;
   if (apart) {
     setRgb(hiddenColour, ownHidden && !keepsLineColour ? view.edge.hidden->lineRgba : colour);
     hiddenColour[3] = colour[3];

@@ -63,9 +63,31 @@ float RDDrawContext::halfWidth() const {
   return std::min(renderState->lineScale * static_cast<float>(plainWidth(*renderState, *symbology)), widest);
 }
 
+EdgeStyle edgeStyleOf(const RDRenderState& view, const MatSymb& symbology, int32_t width) {
+  const auto& asked = view.edge;
+  const bool ownStyle = asked.flags & EdgeFlag::SymbologyStyle && symbology.lineStyle;
+  const auto widthFrom = [&](uint16_t options, const MatSymb* other, bool scaled) {
+    constexpr float widest = 2047;
+    if (!other || !(options & EdgeOption::Width)) return static_cast<uint16_t>(std::max(width, 1));
+    const float half = scaled ? view.lineScale * static_cast<float>(other->width) : view.lineScale;
+    return static_cast<uint16_t>(std::min(half * 2 + 0.5f, widest));
+  };
+  const auto styleFrom = [&](uint16_t options, const MatSymb* other) {
+    return styleOf(!ownStyle && options & EdgeOption::Style ? other : &symbology);
+  };
+  EdgeStyle edge;
+  edge.width = widthFrom(asked.visibleOptions, asked.visible, view.viewAttributes & ViewBit::LineWidths);
+  if (asked.silhouettes) return edge;
+  if (view.viewAttributes & ViewBit::LineStyles) edge.style = styleFrom(asked.visibleOptions, asked.visible);
+  if (!asked.hidden || asked.hidden == &defaultMatSymb) return edge;
+  edge.hiddenWidth = std::min(widthFrom(asked.hiddenOptions, asked.hidden, true), edge.width);
+  edge.hiddenStyle = edge.style && !ownStyle ? edge.style : styleFrom(asked.hiddenOptions, asked.hidden);
+  return edge;
+}
+
 void RDDrawContext::setDrawSymbology() {
-  RDRenderState& view = *renderState;
-  static_cast<SymbologyInView&>(*this) = {};
+  const RDRenderState& view = *renderState;
+  static_cast<SymbologyInView&>(*this) = {.edge = view.edge};
   if (!symbology) return;
   const MatSymb& s = *symbology;
   lightingAllowed = !view.wireframeDisplay && !view.hiddenLineDisplay && lightingOn && !(s.flags & symb::Light);
@@ -81,24 +103,10 @@ void RDDrawContext::setDrawSymbology() {
   if (choice.unlit) lightingAllowed = false;
   fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & ViewBit::Fills || s.flags & symb::Blank);
 
-  if (edgesOn) {  // the edge style takes what it leaves open from the symbology
-    auto& edge = view.edge;
-    const auto atLeastOne = static_cast<uint16_t>(std::max(width, 1));
-    const bool ownStyle = edge.flags & EdgeFlag::SymbologyStyle && s.lineStyle;
-    if (!(edge.visibleOptions & EdgeOption::Width)) edge.width = atLeastOne;
-    edge.style = edge.hiddenStyle = 0;
-    if (view.viewAttributes & ViewBit::LineStyles && !edge.silhouettes) {
-      edge.style = styleOf(!ownStyle && edge.visibleOptions & EdgeOption::Style ? edge.visible : symbology);
-    }
-    if (edge.hidden && edge.hidden != &defaultMatSymb && !edge.silhouettes) {
-      edge.hiddenWidth =
-          std::min(edge.hiddenOptions & EdgeOption::Width ? edge.ownHiddenWidth : atLeastOne, edge.width);
-      edge.hiddenStyle = ownStyle     ? styleOf(symbology)
-                         : edge.style ? edge.style
-                                      : styleOf(edge.hiddenOptions & EdgeOption::Style ? edge.hidden : symbology);
-    }
+  if (edgesOn) {
+    edge = edgeStyleOf(view, s, width);
     if (edge.width > 1) edgeMethod = LineMethod::BackEnd;
-    if (edge.ownColour) return void(lineMethod = edgeMethod);
+    if (view.edge.ownColour) return void(lineMethod = edgeMethod);
   }
   if (s.flags & symb::WorldWidth || (view.plotBound && width >= 2)) {
     lineMethod = LineMethod::Stroker;

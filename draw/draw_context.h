@@ -132,6 +132,7 @@ struct SymbologyInView {
   TextureRecord* outlineTexture = nullptr;
   MappingRecord* outlineMapping = nullptr;
   TextureRecord* materialTexture2 = nullptr;
+  EdgeStyle edge;
   bool lightingAllowed = false;
   bool fillHidden = false;
 };
@@ -235,5 +236,7 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   void resetPaint();
 };
 
+// Edges of an element with lines so many pixels wide, from which they take what the view leaves open.
+EdgeStyle edgeStyleOf(const RDRenderState& view, const MatSymb& symbology, int32_t width);
 // Colour of edges, and of hidden ones when a second place is given.
 int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hiddenColour);

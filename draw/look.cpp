@@ -77,7 +77,7 @@ struct LookMaker {
       return look.setTexture(picture, view.backdropKind);
     }
     const bool edge = looksLikeEdge(context, look.role);
-    look.width = edge ? view.edge.width : lineWidth();
+    look.width = edge ? context.edge.width : lineWidth();
     if (!edge && view.smoothLines && context.requestedState & state::Background) look.smoothing = Look::WholePixels;
   }
 
@@ -105,7 +105,7 @@ struct LookMaker {
   void edge() {
     resolveEdgeColour(context, look.colour, look.hiddenColour);
     // What is highlighted without its fills shows edges in every display.
-    look.width = context.edgesOn ? view.edge.width : lineWidth(), look.style = view.edge.style;
+    look.width = context.edgesOn ? context.edge.width : lineWidth(), look.style = context.edge.style;
     look.ownColours =
         !((context.edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
           has(symb::Blank) || overridden);

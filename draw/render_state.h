@@ -33,6 +33,12 @@ struct EdgeOverride {
   bool operator==(const EdgeOverride&) const = default;
 };
 
+// How edges are drawn, in pixels, and where faces hide them; a width of 0 does not show.
+struct EdgeStyle {
+  uint16_t width = 0, hiddenWidth = 0;
+  uint32_t style = 0, hiddenStyle = 0;
+};
+
 // A point turned by one of the matrices of a turned plot, y upward.
 template <class T>
 constexpr Vec2<T> turned(const float (&m)[4], Vec2<T> p) {
@@ -127,11 +133,8 @@ struct ViewSettings {
   float edgePatternScale = 1.0f;
   float exportCurveTolerance = 1.0f;
   float hiddenLineOpacity = 0, shadowOpacity = 0;
-  struct : EdgeOverride {
+  struct : EdgeOverride, EdgeStyle {  // the style of an element with thin lines; SymbologyInView has that of each
     bool silhouettes = false, ownColour = false;
-    uint16_t width = 0, hiddenWidth = 0;
-    uint16_t ownHiddenWidth = 0;  // may be wider than the visible edges, which limit it
-    uint32_t style = 0, hiddenStyle = 0;
   } edge;
   uint32_t monochromeColour = 0xC2EBFF;
   float monochromeColourF[3] = {1, 0.92f, 0.76f};

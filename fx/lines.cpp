@@ -18,15 +18,16 @@ bool isThinned(const LineSet& set) {
   return set.points.size() >= ThinnedStrip && !set.indices && !(set.flags & LineFlag::Segments) && !set.colours;
 }
 
-// Lets the next lines show where faces hide them, in the style that the view has for it.
+// Lets the next lines show where faces hide them, in the style of hidden edges.
 class HiddenStyle {
  public:
   HiddenStyle(RDDrawContext& context, bool on) {
-    const auto& edge = context.renderState->edge;
+    const EdgeStyle& edge = context.edge;
     if (!on || !edge.hiddenWidth) return;
     glib_ = context.glib;
     glib_->hiddenLines = {edge.hiddenWidth, edge.hiddenStyle, {}};
-    const bool own = edge.hiddenOptions & EdgeOption::Colour && !(context.requestedState & state::ConstantColour);
+    const bool own = context.renderState->edge.hiddenOptions & EdgeOption::Colour &&
+                     !(context.requestedState & state::ConstantColour);
     std::copy_n(own ? context.look.hiddenColour : context.look.colour, 4, glib_->hiddenLines.colour);
   }
   ~HiddenStyle() {

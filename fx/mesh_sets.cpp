@@ -139,11 +139,11 @@ void RDFXImp::findSilhouettes(const MeshSet& set) {
 }
 
 // An edge that the set itself hides is needed only where a view shows hidden ones.
-bool RDFXImp::showsEdge(bool seen) const { return seen || ((paints() || exports()) && view().edge.hiddenWidth); }
+bool RDFXImp::showsEdge(bool seen) const { return seen || ((paints() || exports()) && context_->edge.hiddenWidth); }
 
 // Whether dashes go along its edges. They go round no corner at which more edges meet, seen or not.
 bool RDFXImp::isPatterned(const MeshSet& set) const {
-  return paints() && (context_->lineStyle || view().edge.style) && !set.colours;
+  return paints() && (context_->lineStyle || context_->edge.style) && !set.colours;
 }
 
 // How far each face of a mesh turns to the eye, by its number in the tables.

@@ -26,13 +26,14 @@ float thinness(const RDRenderState& view, int width) {
 }
 
 // Whether the corners of a quad lie so near to one of its sides that only its outline would show.
-bool isThinQuad(const RDRenderState& view, const TriFaceGroup& quad, const Vec3f* points) {
+bool isThinQuad(const RDDrawContext& context, const TriFaceGroup& quad, const Vec3f* points) {
+  const RDRenderState& view = *context.renderState;
   Vec2f seen[4];
   for (size_t i = 0; i < 4; ++i) {
     if (quad.indices[i] >= quad.vertexCount()) return false;
     seen[i] = seenAt(view, quad.part(points)[quad.indices[i]]);
   }
-  const float limit = thinness(view, view.edge.width);
+  const float limit = thinness(view, context.edge.width);
   for (size_t i = 0; i < 4; ++i) {
     const Vec2f &a = seen[i], &b = seen[(i + 1) % 4];
     if (distance2FromLine(seen[(i + 2) % 4], a, b) < limit && distance2FromLine(seen[(i + 3) % 4], a, b) < limit)
@@ -106,7 +107,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
 
     // A quad that is all edge shows its outline alone.
     if (flat && mesh.edges && fills && paints() && !blendPass() && mesh.groupCount == 2 && begin[0].count == 4 &&
-        begin[0].kind == TriFaceGroup::Quads && begin[1].isPairs() && isThinQuad(view(), begin[0], points)) {
+        begin[0].kind == TriFaceGroup::Quads && begin[1].isPairs() && isThinQuad(*context_, begin[0], points)) {
       options.outlineMode = true;
       return lines(pairsOf(begin[1]));
     }
@@ -171,7 +172,7 @@ bool isThinTriangleOnScreen(const RDDrawContext& context, const PointArray& corn
     const thinning::ToView<Point> toView(context.placement);
     for (size_t i = 0; i < 3; ++i) seen[i] = seenAt(view, toView(points[i]));
   });
-  const float limit = thinness(view, context.edgesOn ? view.edge.width : 1);
+  const float limit = thinness(view, context.edgesOn ? context.edge.width : 1);
   for (size_t i = 0; i < 3; ++i)
     if (distance2FromLine(seen[i], seen[(i + 1) % 3], seen[(i + 2) % 3]) < limit) return true;
   return false;

@@ -39,15 +39,9 @@ static bool isSent(const RDDrawContext& context) {
   return context.fillsSent && (isFace(context.look.role) || pieceOf(context) == PagePiece::ClearPicture);
 }
 
-// Whether lines wait for the faces, also before an element is entered: edges have no width of their own until then.
-static bool linesWait(const RDDrawContext& context) {
-  const RDRenderState& view = *context.renderState;
-  const bool hasEdges = view.edge.width || !(view.edge.visibleOptions & EdgeOption::Width);
-  return context.edgesOn && hasEdges && !view.wireframeDisplay && view.order != ListOrder::InTurn;
-}
-
 bool VectorSink::keepsLines() const {
-  return keepsFills() || (linesWait(*context_) && !context_->exportState && context_->renderState->exports.curves);
+  const RDRenderState& view = *context_->renderState;
+  return keepsFills() || (view.linesWait() && !context_->exportState && view.exports.curves);
 }
 
 bool VectorSink::keepsFills() const {
@@ -93,8 +87,9 @@ void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points, double 
   hidden_.enterLayer(context_->depthOffset);
   const bool areEdges = context_->look.role == Role::Edge;
   ExportLooks behind = context_->looks;
-  behind.width = std::max<int32_t>(view.edge.hiddenWidth, 1), behind.style = view.edge.hiddenStyle;
-  hidden_.add(context_->looks, areEdges && view.edge.hiddenWidth ? &behind : nullptr, int32_t(context_->entryGroup),
+  const EdgeStyle& edge = context_->edge;
+  behind.width = std::max<int32_t>(edge.hiddenWidth, 1), behind.style = edge.hiddenStyle;
+  hidden_.add(context_->looks, areEdges && edge.hiddenWidth ? &behind : nullptr, int32_t(context_->entryGroup),
               areEdges, ops, points, passed);
 }
 
@@ -233,7 +228,7 @@ void VectorSink::points(const PointArray& points, const uint8_t*) {
 }
 
 bool VectorSink::hasDashes() const {
-  const auto& edge = context_->renderState->edge;
+  const EdgeStyle& edge = context_->edge;
   return context_->looks.isDashed() || (context_->look.role == Role::Edge && edge.hiddenWidth && edge.hiddenStyle);
 }
 

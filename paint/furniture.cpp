@@ -132,9 +132,8 @@ void drawGrid(RDView& view, const float* colour) {
                    view.renderState.gridPoints[2 * pair + 1], lines);
   if (lines.empty()) return;
 
-  // No part of it counts as a hidden edge.
-  const Restore edges(view.renderState.edge.hiddenWidth, uint16_t(0));
   view.drawContext.resetDrawState(state::FixedColour);
+  view.drawContext.edge.hiddenWidth = 0;  // no part of it counts as a hidden edge
   const float opaque[] = {colour[0], colour[1], colour[2], 1};
   std::copy_n(opaque, 4, view.renderState.fixedColour);
   view.renderState.enterPixelView();

@@ -235,7 +235,7 @@ bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& cont
   part.rangeMin = low, part.rangeMax = high;
   const ViewBox box(part, context.placement);
   const float depth = view.def.perspective ? std::min(box.farDepth(), view.def.far) / view.def.distance : 1;
-  const float edges = float(std::max(view.edge.width, view.edge.hiddenWidth)) * depth * pixelSize(view);
+  const float edges = float(std::max(context.edge.width, context.edge.hiddenWidth)) * depth * pixelSize(view);
   const float margin = Margin(context).inView(view, box) + edges;
   const auto isOutside = [&](const Plane(&planes)[6]) {
     return placeOf(box, planes, view.def.perspective, margin) == Place::Outside;

@@ -139,13 +139,7 @@ void applyAttributes(RDRenderState& state, uint32_t asked) {
   const bool paths = (asked & (paint::Export | paint::Plot)) == paint::Export;
   if (!paths && !(asked & paint::WhiteOut)) switchLighting(context);
   if (context.monochrome) unpackMonochrome(state);
-  if (context.edgesOn) {
-    updateEdgeStyle(state);
-  } else {
-    state.edge.silhouettes = state.edge.ownColour = false;
-    state.edge.width = state.edge.hiddenWidth = 0;
-    state.edge.style = state.edge.hiddenStyle = 0;  // of the element drawn last
-  }
+  updateEdgeStyle(state);
 
   if (context.markMode) {
     context.hasMarks = true;
@@ -226,27 +220,14 @@ void overrideEdges(RDRenderState& state, const EdgeOverride& asked) {
 
 void updateEdgeStyle(RDRenderState& state) {
   auto& edge = state.edge;
+  const RDDrawContext& context = *state.drawContext;
   state.modeChanged = true;
   // The default symbology stands for no override.
   if (!given(edge.visible)) edge.visibleOptions = 0;
   if (!given(edge.hidden)) edge.hiddenOptions = 0;
-  edge.silhouettes = edge.flags & EdgeFlag::Silhouettes && state.drawContext->edgesOn && !state.drawContext->markMode;
-  edge.ownColour = edge.flags & EdgeFlag::OwnColour;
-  edge.width = edge.hiddenWidth = 0;
-  edge.style = edge.hiddenStyle = 0;
-  const auto halfPixels = [&](const MatSymb& symbology, bool scaled, uint16_t most) {
-    const float width = scaled ? state.lineScale * static_cast<float>(symbology.width) : state.lineScale;
-    return static_cast<uint16_t>(std::min(width * 2 + 0.5f, static_cast<float>(most)));
-  };
-  const MatSymb *visible = given(edge.visible), *hidden = given(edge.hidden);
-  if (visible) edge.width = halfPixels(*visible, state.viewAttributes & ViewBit::LineWidths, 2047);
-  if (edge.silhouettes) return;
-  if (visible && state.viewAttributes & ViewBit::LineStyles && visible->lineStyle) edge.style = visible->lineStyle->id;
-  if (hidden) {
-    edge.ownHiddenWidth = halfPixels(*hidden, true, 2047);
-    edge.hiddenWidth = visible ? std::min(edge.ownHiddenWidth, edge.width) : edge.ownHiddenWidth;
-    edge.hiddenStyle = edge.style ? edge.style : hidden->lineStyle ? hidden->lineStyle->id : 0;
-  }
+  edge.silhouettes = context.edgesOn && edge.flags & EdgeFlag::Silhouettes && !context.markMode;
+  edge.ownColour = context.edgesOn && edge.flags & EdgeFlag::OwnColour;
+  static_cast<EdgeStyle&>(edge) = context.edgesOn ? edgeStyleOf(state, defaultMatSymb, 1) : EdgeStyle();
 }
 
 void copySettings(RDRenderState& state, const RDRenderState& other) {

@@ -94,7 +94,7 @@ class Path {
 // In pixels, of lines that are wider than a pixel.
 float halfWidthOf(const RDDrawContext& context, PathMode mode) {
   const bool isEdge = mode == PathMode::Edge && context.edgesOn;
-  const float half = isEdge ? float(context.renderState->edge.width) / 2 : context.symbology ? context.halfWidth() : 0;
+  const float half = isEdge ? float(context.edge.width) / 2 : context.symbology ? context.halfWidth() : 0;
   return half > 0.5f ? half : 0;
 }
 
@@ -111,7 +111,7 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   }
   const PlaneBasis& fitted = contours.plane;
   if (closed && isEdgeOn(turnFromEye(*context.renderState, fitted.origin, fitted.normal()))) return true;
-  const auto& edge = context.renderState->edge;
+  const EdgeStyle& edge = context.edge;
   const bool mayHaveDashes = mode == PathMode::Edge ? edge.style || edge.hiddenStyle : !closed && context.lineStyle;
   const ContourList whole = mayHaveDashes ? contours.contours : ContourList();
   bool isCut = false;

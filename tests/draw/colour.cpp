@@ -167,7 +167,7 @@ TEST_F(Colour, edgesStayApartFromTheirFill) {
   const MatSymb visibleEdge = MatSymb::ofColor(0x00FF00), hiddenEdge = MatSymb::ofColor(red);
   state.edge.visible = &visibleEdge, state.edge.hidden = &hiddenEdge;
   state.edge.visibleOptions = state.edge.hiddenOptions = 49;
-  state.edge.width = 3, state.edge.hiddenWidth = 1;
+  context.edge.hiddenWidth = 1;
   resolveEdgeColour(context, c, hidden);
   expectColour(c, {0, 1, 0, 1}, "edge style");
   expectColour(hidden, {1, 0, 0, 1}, "hidden edge style");

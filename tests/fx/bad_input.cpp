@@ -88,7 +88,7 @@ TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
   for (const int32_t mode : {int32_t(FxMode::Paint), int32_t(FxMode::Vectors), int32_t(FxMode::Locate), shadows})
     for (const bool silhouettes : {false, true}) {
       view.edge.silhouettes = silhouettes;
-      view.edge.hiddenWidth = 1;
+      context.edge.hiddenWidth = 1;
       const auto run = [&] {
         sent.clear();
         fx.attach(&context, mode == shadows ? int32_t(FxMode::Paint) : mode);

@@ -200,7 +200,7 @@ TEST_F(Edges, ATriangleIsThinWhenOneHeightIsBelowAPixel) {
     EXPECT_EQ(isThinTriangleOnScreen(context, {3, flat}), c.thin) << c.height;
   }
   context.edgesOn = true;
-  view.edge.width = 3;
+  context.edge.width = 3;
   const Vec3f wide[] = {{0, 0, -5}, {10, 0, -5}, {5, 2.5f, -5}};
   EXPECT_TRUE(isThinTriangleOnScreen(context, {3, wide}));
 }

@@ -22,7 +22,7 @@ TEST_F(Options, DrawingLeavesTheOptionsAsTheyWere) {
   const Vec3f normals[3] = {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
   for (const bool silhouettes : {false, true}) {
     view.edge.silhouettes = silhouettes;
-    view.edge.hiddenWidth = 1;
+    context.edge.hiddenWidth = 1;
     fx.attach(&context, FxMode::Paint);
     fx.setTransformPoints(true);
     fx.setShadingParams(1, 0);

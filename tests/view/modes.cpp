@@ -96,6 +96,7 @@ TEST(Modes, edgeWidthsAndStyles) {
   EXPECT_EQ(state.edge.hidden, nullptr);
   // Without a usable override edges look like their element, whatever the options say.
   rd_setEdgeOverrides(bound.view, 0, nullptr, 0x31, nullptr, 0, 0x1000);
+  EXPECT_EQ(state.edge.width, 1) << "lines wait for faces also before an element tells how wide its edges are";
   RDDrawContext& context = bound.view->drawContext;
   const MatSymb blue = MatSymb::ofColor(0xFF0000);
   context.symbology = &blue;
@@ -110,7 +111,7 @@ TEST(Modes, edgeWidthsAndStyles) {
     const MatSymb element = *rd_defineMatSymb(0, 0, own, 0);
     context.symbology = &element;
     context.setDrawSymbology();
-    EXPECT_EQ(state.edge.hiddenWidth, hidden);
+    EXPECT_EQ(context.edge.hiddenWidth, hidden);
   }
 }
 

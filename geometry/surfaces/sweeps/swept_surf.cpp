@@ -28,8 +28,7 @@ bool isSeen(const RDDrawContext& context, const Region& area) {
 
 // Vector output has no depths that hide the far side of a solid.
 bool hidesItsBack(RDDrawContext& context) {
-  if (!context.fx->wanted().paths || context.displayContext->clipPathMode() || context.renderState->edge.hiddenWidth)
-    return false;
+  if (!context.fx->wanted().paths || context.displayContext->clipPathMode() || context.edge.hiddenWidth) return false;
   if (!(extentOf(*context.element, context).along[0].low > context.renderState->def.near)) return false;  // cut open
   return !lookOf(context, Role::Area).transparent;
 }
