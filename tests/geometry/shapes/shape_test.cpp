@@ -93,23 +93,29 @@ TEST(Shape, WithoutFillIsAnOutlineInWireframeDisplay) {
   EXPECT_EQ(picture.count(fillSeen), 0u);
 }
 
+// Behind nearer glass, where no fill is seen that would bring it.
 TEST(Shape, TransparentStripsHaveTheirOutlineAlsoWhenTheyAreDrawnAtOnce) {
   const double strip[] = {20, 20, 0, 80, 20, 0, 20, 80, 0, 80, 80, 0};
+  const double nearer[] = {10, 10, -0.5, 90, 10, -0.5, 10, 90, -0.5, 90, 90, -0.5};
   const RDMatSymb* const glass = rd_defineMatSymb(line, 0x80000000 | fill, 1, 0);
-  size_t outline[2];
+  Picture pictures[2];
   for (const bool atOnce : {false, true}) {
     BoundView view(100, 100);
-    RDElement* const e = rd_beginElement(view.cache, 1, nullptr);
-    rd_setElemMatSymb(e, glass), rd_addTriStrip(e, 4, strip), rd_endElement(e);
+    const auto element = [&](const double* points) {
+      RDElement* const e = rd_beginElement(view.cache, view.nextId++, nullptr);
+      rd_setElemMatSymb(e, glass), rd_addTriStrip(e, 4, points), rd_endElement(e);
+      return e;
+    };
     rdi_beginPaint(view.view, 9, nullptr, nullptr, 1);
     rd_setViewMatSymb(view.view, glass, 0);
-    atOnce ? rdi_displayTriStrip(view.view, nullptr, 4, strip) : rdi_displayElement(view.view, e);
+    atOnce ? rdi_displayTriStrip(view.view, nullptr, 4, strip) : rdi_displayElement(view.view, element(strip));
+    rdi_displayElement(view.view, element(nearer));
     rdi_showTransparent(view.view);
     rdi_endPaint(view.view);
-    outline[atOnce] = view.picture().count(lineSeen);
+    pictures[atOnce] = view.picture();
   }
-  EXPECT_GT(outline[0], 100u);
-  EXPECT_EQ(outline[1], outline[0]);
+  EXPECT_NE(pictures[0].at(50, 20), pictures[0].at(50, 50)) << "the outline";
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0]));
 }
 
 TEST(Shape, BadInputAddsNothingAndTheElementStillCloses) {
