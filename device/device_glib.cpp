@@ -163,7 +163,7 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   device::readLights(*context_, lights, nextLights_);
   lighting_.setList(lights);
   isLitEvenly_ = !context_->renderState->def.perspective && nextLights_[0].value[7] == 1;
-  for (const LightRecord* l = lights; l; l = l->next) isLitEvenly_ &= !l->hasPosition;
+  for (const LightRecord* l = lights; l; l = l->next) isLitEvenly_ &= !l->hasPlace();
   if (nextLights_ == lights_) return;
   finishDraws();  // in the old ones
   lights_.swap(nextLights_);

@@ -32,10 +32,8 @@ void readLights(const RDDrawContext& context, const LightRecord* list, std::vect
   out.assign(1, {});
   float casting = 0;
   for (const LightRecord* l = list; l && out.size() <= mostLights; l = l->next) {
-    const bool cone = l->hasPosition && l->hasDirection;
-    // One without a place shines from the eye, in parallel views along the view.
-    const bool fromEye = !l->hasPosition && !l->hasDirection;
-    const bool directional = !l->hasPosition && (l->hasDirection || !perspective);
+    const bool cone = l->kind == LightKind::Spot, fromEye = l->kind == LightKind::Eye;
+    const bool directional = l->kind == LightKind::Directional || (fromEye && !perspective);
     const Vec3f &p = l->viewPosition, d = fromEye ? Vec3f{0, 0, -1} : l->viewDirection;
     out.push_back({{l->colour[0], l->colour[1], l->colour[2], directional ? 0 : falloff(*l),  //
                     p.x, p.y, p.z,

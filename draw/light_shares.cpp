@@ -17,12 +17,12 @@ float brightestOf(const LightRecord* light) {
 
 float shareAt(const LightRecord& light, float brightest, const Vec3f& place) {
   float strength = brightness(light);
-  if (light.hasPosition) {
+  if (light.hasPlace()) {
     const Vec3f way = place - light.viewPosition;
     const float away = length(way);
     if (light.isAttenuated) strength /= away / light.attenuationDistance * 1.5f + 0.5f;
     if (light.isD2Intensity) strength *= light.d2Factor / (away * away + 1);
-    if (light.hasDirection) {
+    if (light.kind == LightKind::Spot) {
       const float ahead = dot(light.viewDirection, way) / std::max(away, 1e-20f),
                   t = std::clamp(
                       (ahead - light.cosHalfOuter) / std::max(light.cosHalfInner - light.cosHalfOuter, 1e-9f), 0.0f,

@@ -30,7 +30,7 @@ Vec3f cornerOf(const ViewDefinition& def, unsigned i) {
 }  // namespace
 
 void ShadowLightState::set(const LightRecord& light, const RDRenderState& view) {
-  hasPosition = light.hasPosition;
+  hasPosition = light.hasPlace();
   position = light.viewPosition, direction = light.viewDirection;
   planeCount = 0;
   endNormal = {}, end = 0;
@@ -50,7 +50,7 @@ void ShadowLightState::set(const LightRecord& light, const RDRenderState& view) 
 
   if (!hasPosition)
     addPrism(corners);
-  else if (light.hasDirection && light.cosHalfOuter >= 0)
+  else if (light.kind == LightKind::Spot && light.cosHalfOuter >= 0)
     addCone(corners, light.cosHalfOuter);
   else if (const Plane* side =
                std::find_if(view.planes, view.planes + 6, [this](const Plane& plane) { return leadsInside(plane); });

@@ -10,7 +10,7 @@
 bool SharedLight::isUneven(const RDDrawContext& context) {
   const float brightest = brightestOf(context.lights.head());
   for (const LightRecord* light = context.lights.head(); light; light = light->next)
-    if (light->castsShadows && (light->hasPosition || shareAt(*light, brightest, {}) < 1)) return true;
+    if (light->castsShadows && (light->hasPlace() || shareAt(*light, brightest, {}) < 1)) return true;
   return false;
 }
 

@@ -19,6 +19,12 @@ namespace {
 
 float sine(float cosine) { return std::sqrt(std::max(1 - cosine * cosine, 0.0f)); }
 
+std::vector<LightRecord>& listFor(const LightRecord& light, LightTerms::Lights& lights) {
+  return light.kind == LightKind::Directional ? lights.directional
+         : light.kind == LightKind::Spot      ? lights.spot
+                                              : lights.point;
+}
+
 }  // namespace
 
 // How the cone of a spot light meets a sphere: whether it lies beyond the cone, or wholly in its full light.
@@ -72,7 +78,7 @@ void Lighting::setOptions(bool enable, const LightRecord* single, float rounding
 }
 
 void Lighting::sort(const KelvorSphere& sphere) {
-  const auto isSpot = [](const LightRecord& light) { return light.hasDirection && light.hasPosition; };
+  const auto isSpot = [](const LightRecord& light) { return light.kind == LightKind::Spot; };
   nextReaches_.clear();
   if (single_ && isSpot(*single_)) nextReaches_.push_back(reachOf(*single_, sphere));
   for (const LightRecord* light = list_; light; light = light->next)
@@ -82,13 +88,8 @@ void Lighting::sort(const KelvorSphere& sphere) {
   clear();
   auto reach = reaches_.begin();
   const auto add = [&](const LightRecord& light, LightTerms::Lights& to) {
-    if (!light.hasDirection) {
-      to.point.push_back(light);
-    } else if (!light.hasPosition) {
-      to.directional.push_back(light);
-    } else if (const Reach r = *reach++; r != Reach::None) {
-      (r == Reach::Everything ? to.point : to.spot).push_back(light);
-    }
+    if (!isSpot(light)) return listFor(light, to).push_back(light);
+    if (const Reach r = *reach++; r != Reach::None) (r == Reach::Everything ? to.point : to.spot).push_back(light);
   };
   if (single_) add(*single_, terms_.lights);
   for (const LightRecord* light = list_; light; light = light->next)
@@ -101,11 +102,7 @@ void Lighting::sort(const KelvorSphere& sphere) {
 void Lighting::sortAll() {
   clear();
   sorted_ = false;
-  for (const LightRecord* light = list_; light; light = light->next)
-    (!light->hasDirection ? terms_.lights.point
-     : light->hasPosition ? terms_.lights.spot
-                          : terms_.lights.directional)
-        .push_back(*light);
+  for (const LightRecord* light = list_; light; light = light->next) listFor(*light, terms_.lights).push_back(*light);
   for (auto* each : {&terms_.lights.directional, &terms_.lights.point, &terms_.lights.spot})
     std::reverse(each->begin(), each->end());
 }

@@ -104,7 +104,7 @@ class Sum {
     sum_ = {};
     for (const LightRecord& light : lights.directional) fromAfar(light, light.viewDirection);
     for (const LightRecord& light : lights.point)
-      if (light.hasPosition || localViewer_)
+      if (light.hasPlace() || localViewer_)
         fromPlace(light, false);
       else
         fromAfar(light, {0, 0, -1});  // from the eye

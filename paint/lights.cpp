@@ -18,27 +18,18 @@ bool isWhite(const LightRecord& light) {
 }
 
 void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
-  if (light.isFlash && !perspective) {
+  if (light.isFlash) {
+    light.kind = perspective ? LightKind::Point : LightKind::Directional;
     light.viewPosition = {0, 0, 0};
     light.viewDirection = {0, 0, -1};
-    light.hasPosition = 0;
-    light.hasDirection = 1;
     return;
   }
   if (light.isViewFixed) return;
-  const double zero[3] = {};
-  const double place[3] = {light.position.x, light.position.y, light.position.z};
-  const bool placed = light.hasPosition && !light.isFlash;
+  const bool placed = light.hasPlace(), aimed = light.kind == LightKind::Directional || light.kind == LightKind::Spot;
+  const double place[3] = {light.position.x, light.position.y, light.position.z}, zero[3] = {};
   prepareElement(context, light.clipSet, placed ? place : zero);
-  if (light.isFlash) {
-    light.viewPosition = {0, 0, 0};
-    light.hasPosition = 1;
-    light.hasDirection = 0;
-  } else {
-    light.viewPosition = placed ? to<float>(context.placement.originView) : Vec3f{0, 0, 1};
-  }
-  light.viewDirection =
-      light.hasDirection ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};
+  light.viewPosition = placed ? to<float>(context.placement.originView) : Vec3f{0, 0, 1};
+  light.viewDirection = aimed ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};
 }
 
 // Another number once a light lies elsewhere, or one more is there.

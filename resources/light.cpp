@@ -19,7 +19,7 @@ LightRecord viewFixedLight(const double* direction, const float* colour) {
   LightRecord light;
   light.viewDirection = to<float>(normalized(Vec3d{direction[0], direction[1], direction[2]}));
   setColour(light, colour);
-  light.hasDirection = light.isViewFixed = light.castsShadows = 1;
+  light.kind = LightKind::Directional, light.isViewFixed = light.castsShadows = 1;
   return light;
 }
 
@@ -69,15 +69,11 @@ bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args) {
   LightRecord light;
   light.clipSet = clipSet;
   setColour(light, args.colour);
-  if (args.position) {
-    light.position = {args.position[0], args.position[1], args.position[2]};
-    light.hasPosition = 1;
-  }
-  if (args.direction) {
-    light.direction = normalized(Vec3d{args.direction[0], args.direction[1], args.direction[2]});
-    light.hasDirection = length(light.direction) > 0;
-  }
-  if (!light.hasPosition && !light.hasDirection) return false;
+  if (args.position) light.position = {args.position[0], args.position[1], args.position[2]};
+  if (args.direction) light.direction = normalized(Vec3d{args.direction[0], args.direction[1], args.direction[2]});
+  const bool isAimed = length(light.direction) > 0;
+  if (!args.position && !isAimed) return false;
+  light.kind = !args.position ? LightKind::Directional : isAimed ? LightKind::Spot : LightKind::Point;
   if (args.outerAngle > 0.001) {
     light.outerAngle = float(args.outerAngle);
     const double inner = std::min(args.innerAngle, args.outerAngle);
@@ -85,11 +81,11 @@ bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args) {
     light.cosHalfOuter = float(std::cos(args.outerAngle * 0.5));
     light.cosHalfInner = float(std::cos(inner * 0.5));
   }
-  if (light.hasPosition && args.attenuationDistance >= 0.001) {
+  if (args.position && args.attenuationDistance >= 0.001) {
     light.isAttenuated = 1;
     light.attenuationDistance = float(args.attenuationDistance);
   }
-  if (light.hasPosition && args.d2Factor >= 0.001 && std::isfinite(float(args.d2Factor))) {
+  if (args.position && args.d2Factor >= 0.001 && std::isfinite(float(args.d2Factor))) {
     light.isD2Intensity = 1;
     light.d2Factor = float(args.d2Factor);
   }

@@ -8,6 +8,14 @@
 
 struct ClipSetEntry;
 
+// Where a light shines from.
+enum class LightKind : uint8_t {
+  Eye,          // in parallel views from everywhere before it
+  Point,        // its place, all around
+  Directional,  // afar
+  Spot,         // its place, in a cone
+};
+
 struct LightRecord {
   LightRecord* next = nullptr;
   ClipSetEntry* clipSet = nullptr;    // position and direction are in its coordinates
@@ -19,11 +27,13 @@ struct LightRecord {
   float cosHalfOuter = 0, cosHalfInner = 0;  // both 0: no cone
   float attenuationDistance = 0;             // where an attenuated light has fallen to a half
   float d2Factor = 0;
-  uint16_t hasPosition = 0, hasDirection = 0;
+  LightKind kind = LightKind::Eye;
   uint16_t isAttenuated = 0, isD2Intensity = 0;
   uint16_t isFlash = 0;      // at the eye
   uint16_t isViewFixed = 0;  // viewDirection was given, not direction
   uint16_t castsShadows = 0;
+
+  bool hasPlace() const { return kind == LightKind::Point || kind == LightKind::Spot; }
 };
 
 // Starts with the ambient light, unless it is empty. Then the flash light, portrait lights, all others. Records stay

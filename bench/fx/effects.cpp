@@ -173,7 +173,7 @@ void shadowVolumes(benchmark::State& state) {
   const bool boxes = state.range(1) != 0;
   Frame frame;
   LightRecord light;
-  light.hasDirection = 1, light.viewDirection = normalized(Vec3f{1, 0.7f, -0.3f});
+  light.kind = LightKind::Directional, light.viewDirection = normalized(Vec3f{1, 0.7f, -0.3f});
   frame.fx->shadowVolumePass(&light);
   frame.run(state, boxes ? 60000 : 1000000, [&] {
     if (!boxes)

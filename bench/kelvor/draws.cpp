@@ -10,7 +10,7 @@ struct Scene : Painter {
   LightRecord light;
   RenderMaterial material;
   Scene() : Painter(640, 480) {
-    light.hasDirection = 1, light.viewDirection = {0.2f, 0, -0.9f}, std::fill_n(light.colour, 3, 1.0f);
+    light.kind = LightKind::Directional, light.viewDirection = {0.2f, 0, -0.9f}, std::fill_n(light.colour, 3, 1.0f);
   }
 };
 

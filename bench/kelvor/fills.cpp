@@ -24,7 +24,7 @@ struct Scene : Painter {
 
   explicit Scene(bool floats = false) : Painter(1920, 1080) {
     if (floats) useFloats();
-    light.hasDirection = 1, light.viewDirection = {0.2f, 0, -0.9f}, std::fill_n(light.colour, 3, 1.0f);
+    light.kind = LightKind::Directional, light.viewDirection = {0.2f, 0, -0.9f}, std::fill_n(light.colour, 3, 1.0f);
     texture.width = texture.height = texture.storageWidth = texture.storageHeight = 64;
     texture.bytesPerTexel = 4, texture.levelCount = 1, texture.levels[0] = texels.data();
     kelvor->depthTestAlways();

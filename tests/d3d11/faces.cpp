@@ -57,8 +57,7 @@ TEST_F(Both, LightAlike) {
     for (size_t i = 0; i < 4; ++i) {
       LightRecord& l = lights[i];
       if (i < 3) l.next = &lights[i + 1];
-      const int kind = i ? int(random() % 4) : 0;  // the first shines from the eye
-      l.hasPosition = kind & 1, l.hasDirection = kind >> 1;
+      l.kind = i ? LightKind(random() % 4) : LightKind::Eye;
       l.viewPosition = perspective ? Vec3f{number(-5, 5), number(-5, 5), number(-1, 3)}
                                    : Vec3f{number(0, 128), number(0, 96), number(0, 40)};
       if (!i) l.viewPosition = {};

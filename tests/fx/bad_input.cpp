@@ -84,7 +84,7 @@ TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
   context.glib = &plain;
   constexpr int32_t shadows = 0;
   LightRecord light;
-  light.hasDirection = 1, light.viewDirection = {0, 0.6f, 0.8f};
+  light.kind = LightKind::Directional, light.viewDirection = {0, 0.6f, 0.8f};
   for (const int32_t mode : {int32_t(FxMode::Paint), int32_t(FxMode::Vectors), int32_t(FxMode::Locate), shadows})
     for (const bool silhouettes : {false, true}) {
       view.edge.silhouettes = silhouettes;

@@ -34,7 +34,7 @@ struct Scene : FxFixture {
 
   void setLight(std::optional<Vec3f> position, Vec3f direction, float cosine = 0) {
     LightRecord record;
-    record.hasPosition = position.has_value(), record.hasDirection = !position || cosine > 0;
+    record.kind = !position ? LightKind::Directional : cosine > 0 ? LightKind::Spot : LightKind::Point;
     record.viewPosition = position.value_or(Vec3f{}), record.viewDirection = normalized(direction);
     record.cosHalfOuter = cosine;
     light.set(record, view);

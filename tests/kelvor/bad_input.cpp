@@ -156,7 +156,7 @@ class Fuzz {
         k.look().ownColours = !(number(2));
         break;
       case 13:
-        light_.hasDirection = number(2), light_.hasPosition = number(2);
+        light_.kind = LightKind(number(4));
         light_.viewPosition = vector(), light_.viewDirection = vector();
         light_.cosHalfInner = value(), light_.cosHalfOuter = value();
         light_.isAttenuated = number(2), light_.attenuationDistance = value();

@@ -25,8 +25,8 @@ class Drawing : public Painter {
   explicit Drawing(unsigned seed, bool settles, bool linesWait = false)
       : Painter(300, 260), random_(seed), settles_(settles) {
     context.passKind = linesWait ? PassKind::None : PassKind::Overlay;
-    light_.hasDirection = 1, light_.viewDirection = {0.3f, 0, -0.9f}, std::fill_n(light_.colour, 3, 1.0f);
-    lamp_.hasPosition = 1, lamp_.viewPosition = {100, 100, 50}, std::fill_n(lamp_.colour, 3, 0.6f);
+    light_.kind = LightKind::Directional, light_.viewDirection = {0.3f, 0, -0.9f}, std::fill_n(light_.colour, 3, 1.0f);
+    lamp_.kind = LightKind::Point, lamp_.viewPosition = {100, 100, 50}, std::fill_n(lamp_.colour, 3, 0.6f);
     light_.next = &lamp_;
     context.placement.normalMatrix = context.placement.rotation;
     if (seed % 3 == 1) useFloats(seed % 2);
@@ -271,7 +271,7 @@ TEST(Bands, TheNormalOfAnElementIsNotThatOfTheNextDraw) {
   const Vec3f up{0, 0, 1}, corners[] = {{5, 5, -0.5f}, {60, 5, -0.5f}, {5, 40, -0.5f}};
   const uint16_t indices[] = {0, 1, 2};
   LightRecord light;
-  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 0.5f);
+  light.kind = LightKind::Directional, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 0.5f);
   RenderMaterial material;
   std::fill_n(material.diffuse, 3, 0.8f);
   const auto paint = [&](bool afterAnElement) {

@@ -20,7 +20,7 @@ struct Scene : Painter {
     texture.width = texture.height = texture.storageWidth = texture.storageHeight = 1;
     texture.bytesPerTexel = 4, texture.levelCount = 1, texture.alphaMode = 1;
     texture.levels[0] = texel;
-    light.hasDirection = 1, light.viewDirection = {0, 0, -1};
+    light.kind = LightKind::Directional, light.viewDirection = {0, 0, -1};
     std::fill_n(light.colour, 3, 1.0f);
     for (float* c : {material.diffuse, material.specular, material.ambient}) std::fill_n(c, 3, 0.0f);
   }

@@ -72,7 +72,7 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
       for (uint32_t k = 0; k < 3; ++k) corners.push_back(one(200) ? vertices : i / 15 * 15 + random() % 15);
 
     LightRecord sun;
-    sun.hasDirection = 1, sun.viewDirection = {0.3f, 0.1f, -0.9f}, std::fill_n(sun.colour, 3, 1.0f);
+    sun.kind = LightKind::Directional, sun.viewDirection = {0.3f, 0.1f, -0.9f}, std::fill_n(sun.colour, 3, 1.0f);
     KelvorLighting material;
     material.material = {{0.9f, 0.7f, 0.5f, 1}, {0.5f, 0.5f, 0.5f}, {}, {0.1f, 0, 0}, 8, 1, 1, 1};
     Lighting lighting;

@@ -21,9 +21,9 @@ KelvorLighting material(float power = 16) {
   l.material.diffuseFactor = l.material.specularFactor = 1;
   return l;
 }
-LightRecord light(bool position, bool direction) {
+LightRecord light(LightKind kind) {
   LightRecord l;
-  l.hasPosition = position, l.hasDirection = direction;
+  l.kind = kind;
   l.viewPosition = {0, 0, 10}, l.viewDirection = {0, 0, -1};
   l.colour[0] = 1;
   return l;
@@ -45,7 +45,7 @@ LitColour lit(const LightRecord& l, const KelvorLighting& view, Vec3f at = {}, c
 // The exponent keeps sixteenths for small values, whole steps for large ones, and stays within 1 to 128.
 TEST(Lighting, Highlights) {
   const float cosine = 0.97f;
-  LightRecord sun = light(false, true);
+  LightRecord sun = light(LightKind::Directional);
   sun.viewDirection = {std::sqrt(1 - cosine * cosine), 0, -cosine};
   const float cases[][2] = {{0, 1},      {0.7f, 1},  {2.75f, 2.75f}, {1.0625f, 1.0625f}, {5.1f, 5},
                             {17.9f, 17}, {300, 128}, {-5, 1},        {NAN, 1},           {INFINITY, 128}};
@@ -56,8 +56,8 @@ TEST(Lighting, Highlights) {
 }
 
 TEST(Lighting, KindsOfLight) {
-  EXPECT_FLOAT_EQ(lit(light(false, true), material()).diffuse[0], 1);
-  LightRecord lamp = light(true, false);
+  EXPECT_FLOAT_EQ(lit(light(LightKind::Directional), material()).diffuse[0], 1);
+  LightRecord lamp = light(LightKind::Point);
   EXPECT_FLOAT_EQ(lit(lamp, material()).diffuse[0], 1);
   lamp.isD2Intensity = 1, lamp.d2Factor = 50.5f;
   EXPECT_FLOAT_EQ(lit(lamp, material()).diffuse[0], 0.5f);
@@ -70,7 +70,7 @@ TEST(Lighting, KindsOfLight) {
   for (const float x : {0.0f, 300.0f}) EXPECT_FLOAT_EQ(lit(eye, material(), {x, 0, -10}).diffuse[0], 1);
 
   // Ten units in front of the spot its full light reaches 45 degrees, its cone 60.
-  LightRecord spot = light(true, true);
+  LightRecord spot = light(LightKind::Spot);
   spot.cosHalfInner = std::sqrt(0.5f), spot.cosHalfOuter = 0.5f;
   const KelvorSphere sphere{{0, 0, 0}, 20};
   EXPECT_NEAR(lit(spot, material(), {9, 0, 0}, sphere).diffuse[0], 10 / std::sqrt(181.0), 1e-5);
@@ -91,7 +91,7 @@ TEST(Lighting, ColoursOfVertices) {
   EXPECT_FLOAT_EQ(lit(lighting, {}).diffuse[0], 0.375f);
   EXPECT_FLOAT_EQ(lit(lighting, {}, &half).diffuse[0], 0.225f);
   // In a pass for one light only that light counts.
-  const LightRecord sun = light(false, true);
+  const LightRecord sun = light(LightKind::Directional);
   lighting.setOptions(true, &sun);
   lighting.sortFor({}, [] { return KelvorSphere(); });
   lighting.setMaterial(view);
@@ -117,7 +117,7 @@ TEST(Lighting, SeveralVerticesAreLitAsOne) {
           LightRecord& l = kind->emplace_back();
           l.viewPosition = vector(30), l.viewDirection = unit(vector(1));
           for (float& c : l.colour) c = number(0, 2);
-          l.hasPosition = !one(3), l.isAttenuated = one(3), l.isD2Intensity = one(2);
+          l.kind = one(3) ? LightKind::Eye : LightKind::Point, l.isAttenuated = one(3), l.isD2Intensity = one(2);
           l.attenuationDistance = number(1, 50), l.d2Factor = number(1, 500);
           l.cosHalfOuter = number(-0.2f, 0.7f), l.cosHalfInner = number(0.7f, 0.9f);
         }
@@ -150,7 +150,7 @@ TEST(Lighting, SeveralVerticesAreLitAsOne) {
 TEST(Lighting, SamplesOfTheViewVolume) {
   Painter p;
   p.perspective(1, 1, 1, 10);
-  LightRecord lamp = light(true, false);
+  LightRecord lamp = light(LightKind::Point);
   lamp.viewPosition = {0, 0, 0};
   p.context.ambient[0] = 0.5f;
   float first[3 * 400], second[3 * 400];

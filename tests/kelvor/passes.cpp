@@ -110,7 +110,7 @@ TEST(Passes, TransparentTextures) {
   texture.width = texture.height = texture.storageWidth = texture.storageHeight = 1;
   texture.bytesPerTexel = 4, texture.levelCount = 1, texture.alphaMode = 1, texture.levels[0] = texel;
   LightRecord light;
-  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
+  light.kind = LightKind::Directional, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
   RenderMaterial material;
   std::fill_n(material.ambient, 3, 0.0f), std::fill_n(material.specular, 3, 0.0f);
   material.diffuse[0] = 1, material.diffuse[1] = material.diffuse[2] = 0;
@@ -141,7 +141,7 @@ TEST(Passes, TransparentTextures) {
 
 TEST(Passes, EdgesOfALitMeshKeepTheirColour) {
   LightRecord light;
-  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
+  light.kind = LightKind::Directional, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
   RenderMaterial material;
   material.diffuse[1] = 0;
   Scene s(16, 16);
@@ -187,7 +187,7 @@ TEST(Passes, ShadowsOfOneLight) {
   s.kelvor->addStencilBits(0x20);
   ASSERT_TRUE(s.kelvor->castsShadows());
   LightRecord light;
-  light.castsShadows = light.hasDirection = 1, light.viewDirection = {0, 0, -1};
+  light.castsShadows = 1, light.kind = LightKind::Directional, light.viewDirection = {0, 0, -1};
   std::fill_n(light.colour, 3, 1.0f);
   RenderMaterial material;
   const Vec3f up{0, 0, 1};

@@ -27,7 +27,7 @@ struct Scene : Painter {
           texels[level].push_back(uint8_t(level ? (c + 255) / 2 : (i + i / 4) % 2 ? 255 : c));
       checks.levels[level] = texels[level].data();
     }
-    sun.hasDirection = 1, sun.viewDirection = {0.5f, -0.4f, -0.77f}, std::fill_n(sun.colour, 3, 1.0f);
+    sun.kind = LightKind::Directional, sun.viewDirection = {0.5f, -0.4f, -0.77f}, std::fill_n(sun.colour, 3, 1.0f);
     sky.next = &sun, std::fill_n(sky.colour, 3, 0.2f);
     material.diffuse[0] = 0.9f, material.diffuse[1] = 0.6f, material.diffuse[2] = 0.3f;
   }

@@ -225,7 +225,7 @@ TEST(WideLines, Colours) {
 
   // Under lights a line keeps its colour whatever its width.
   LightRecord light;
-  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
+  light.kind = LightKind::Directional, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
   RenderMaterial material;
   material.diffuse[0] = 0.2f, material.diffuse[1] = 0.6f, material.diffuse[2] = 0.4f;
   const Vec3f normals[] = {{0, 0, 1}, {0, 0, 1}}, points[] = {{0, 8, 0}, {15, 8, 0}};

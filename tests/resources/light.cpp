@@ -18,11 +18,7 @@ constexpr double up[] = {0, 0, 2}, zero[] = {0, 0, 0}, place[] = {1, 2, 3};
 std::string kinds(const LightList& lights) {
   std::string all;
   for (const LightRecord* l = lights.head(); l; l = l->next)
-    all += l->isFlash        ? 'f'
-           : l->isViewFixed  ? 'v'
-           : l->hasPosition  ? l->hasDirection ? 's' : 'p'
-           : l->hasDirection ? 'd'
-                             : 'a';
+    all += l->isFlash ? 'f' : l->isViewFixed ? 'v' : "apds"[int(l->kind)];
   return all;
 }
 
@@ -69,7 +65,7 @@ TEST(Lights, ConesAndFalloff) {
   EXPECT_FALSE(add({.direction = up, .d2Factor = 5}).isD2Intensity) << "without a position";
   const double huge[] = {1e300, 0, 0}, none[] = {NAN, 0, 0};
   for (const double* direction : {huge, none})
-    EXPECT_FALSE(add({.position = place, .direction = direction}).hasDirection);
+    EXPECT_EQ(add({.position = place, .direction = direction}).kind, LightKind::Point);
   EXPECT_FALSE(add({.position = place, .d2Factor = INFINITY}).isD2Intensity);
   const float odd[] = {NAN, 0.5f, INFINITY};
   setAmbientLight(lights, odd);

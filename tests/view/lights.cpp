@@ -181,9 +181,8 @@ TEST(Lights, AreCarriedIntoTheView) {
   Lit scene;
   scene.add(0.2f);  // the ambient one
   LightRecord* const lamp = scene.add(1);
-  lamp->hasPosition = 1;
   lamp->position = {42, 24, 0};
-  lamp->hasDirection = 1;
+  lamp->kind = LightKind::Spot;
   lamp->direction = {0, 3, 0};
   scene.add(1)->isFlash = 1;
   LightRecord* const own = scene.add(1);
@@ -194,14 +193,13 @@ TEST(Lights, AreCarriedIntoTheView) {
                            *const fixed = flash->next;
   EXPECT_FLOAT_EQ(placed->viewPosition.x, 10) << "from the middle of the window";
   EXPECT_FLOAT_EQ(placed->viewDirection.y, -1) << "pixels count down";
-  EXPECT_EQ(flash->hasDirection, 1);
+  EXPECT_EQ(flash->kind, LightKind::Directional);
   EXPECT_EQ(flash->viewDirection.z, -1);
   EXPECT_EQ(fixed->viewDirection.x, 0.5f);
 
   look(scene.view, 0, 0, 0.5);
   scene.modeOfAPaint();
-  EXPECT_EQ(flash->hasPosition, 1) << "at the eye";
-  EXPECT_EQ(flash->hasDirection, 0);
+  EXPECT_EQ(flash->kind, LightKind::Point) << "at the eye";
 }
 
 }  // namespace
