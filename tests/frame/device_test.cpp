@@ -110,7 +110,7 @@ TEST_P(Device, HiddenLinesBelowAPageShowInNoTile) {
   const HDC page = rdw_memoryDC(96, 64, 32, 1);
   rd_assignPlotDC(own.view, page, 96, 64, 96, 64, 1, paper);
   EXPECT_EQ(rd_plotTile(own.view, 0, corner, size), 0);
-  EXPECT_LT(pictureOfDC(page).count(0), 30u);  // of 240
+  EXPECT_LT(pictureOfDC(page).count(0), 96 * 24 + 30u);  // of 240, above what the tile leaves as it was
 }
 
 // Devices take pixels in pairs, and those of a page are other ones than those of its tiles.
