@@ -22,20 +22,3 @@ struct PackedTurn {
       : x{m[0].x, m[1].x, m[2].x, 0}, y{m[0].y, m[1].y, m[2].y, 0}, z{m[0].z, m[1].z, m[2].z, 0} {}
   Packed operator()(const Vec3f& p) const { return x * p.x + y * p.y + z * p.z; }
 };
-
-// Moves them then, in doubles.
-class PackedPlacement : public PackedTurn {
- public:
-  PackedPlacement(const Mat3f& m, const Vec3d& origin)
-      : PackedTurn(m), originXy_{origin.x, origin.y}, originZ_{origin.z, 0} {}
-  Packed operator()(const Vec3f& p) const { return moved(PackedTurn::operator()(p)); }
-  Packed operator()(const Vec2f& p) const { return moved(x * p.x + y * p.y); }
-
- private:
-  Packed moved(Packed p) const {
-    const __m128d xy = _mm_cvtps_pd(p) + originXy_, above = _mm_cvtps_pd(_mm_movehl_ps(p, p)) + originZ_;
-    return _mm_movelh_ps(_mm_cvtpd_ps(xy), _mm_cvtpd_ps(above));
-  }
-
-  __m128d originXy_, originZ_;
-};

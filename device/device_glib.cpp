@@ -365,7 +365,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (flat && transform) turned = place.normalMatrix * *flat, flat = &turned;
   const FaceLook look =
       lookNow(set.normals || set.constantNormal, flat, set.texData && set.texKind != TexKind::None, set.colours);
-  const PackedPlacement toView(place.rotation, place.originView);
+  const PointPlacement toView(place.rotationD, place.originView);
   const auto add = [&](device::FaceBatch& batch) {
     batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
   };

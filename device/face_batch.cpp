@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/packed.h"
 #include "device/cover.h"
 #include "draw/look.h"
 #include "draw/rdglib.h"
@@ -61,17 +62,14 @@ uint64_t FaceBatch::cover(const View& view) const {
   });
 }
 
-void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PackedPlacement* toView, const Mat3f* normals) {
+void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PointPlacement* toView, const Mat3f* normals) {
   if (!set.vertexCount || (!set.positions && !set.positions2d)) return;
   const size_t first = vertices_.size(), corners = size_t(set.kind), count = std::min(set.vertexCount, mostVertices);
   vertices_.resize(first + count, {{}, {}, style.colour, style.material, {0, 0, 1}});
   Vertex* const out = &vertices_[first];
   for (size_t i = 0; i < count; ++i) {
     const Vec3f p = set.positions ? set.positions[i] : Vec3f{set.positions2d[i].x, set.positions2d[i].y, 0};
-    if (toView)
-      store(out[i].position, (*toView)(p));
-    else
-      out[i].position = p;
+    out[i].position = toView ? (*toView)(p) : p;
   }
   const bool areFinite = reach(first);
   for (size_t k = 0; k + corners <= set.indexCount; k += corners) {

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "base/packed.h"
+#include "base/point_placement.h"
 #include "device/view.h"
 #include "draw/rdfx.h"
 #include "draw/tess_lists.h"
@@ -54,7 +54,7 @@ class FaceBatch {
   bool hasRoom(size_t vertices) const { return vertices_.size() + vertices <= mostVertices; }
   // Adds the faces whose vertices exist and are finite. With a placement, the points come in the coordinates of an
   // element.
-  void add(const FaceSet& set, const FaceStyle& style, const PackedPlacement* toView, const Mat3f* normals);
+  void add(const FaceSet& set, const FaceStyle& style, const PointPlacement* toView, const Mat3f* normals);
   // Adds the faces of lists. When they have more vertices than fit, calls `full`, which empties the batch, between
   // them.
   template <class Full>

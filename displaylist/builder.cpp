@@ -1,6 +1,7 @@
 #include "displaylist/builder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -137,6 +138,22 @@ void OpenElementState::setOrigin(Vec3d p) {
   }
   origin = placement * p + placementOffset;
   placementOffset -= origin;
+}
+
+double OpenElementState::growGrid(const Vec3d& size, bool movesOrigin, double coarsest) {
+  const auto shiftOf = [](double step) { return 0x1.8p52 * step; };
+  const double widest = std::max({size.x, size.y, size.z});
+  if (!std::isnormal(float(widest))) return 0;
+  // As fine as floats are at that distance. The factor keeps the sizes that hosts like away from the next step.
+  const double step = std::ldexp(1, std::ilogb(1.4 * widest) - 23);
+  if (step > coarsest || cornerGrid > shiftOf(coarsest)) return 0;
+  cornerGrid = std::max(cornerGrid, shiftOf(step));
+  if (!movesOrigin) return cornerGrid;
+  const double shift = shiftOf(0x1p8 * step);  // for what comes later and makes the element larger
+  Vec3d onGrid = (origin + Vec3d{shift, shift, shift}) - Vec3d{shift, shift, shift};
+  if (head->is2d()) onGrid.z = origin.z;  // the depth of all of it
+  placementOffset += origin - onGrid, origin = onGrid;
+  return cornerGrid;
 }
 
 RegionTessellator& OpenElementState::resetCollectors() {

@@ -2,8 +2,10 @@
 // floats relative to the element's origin.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <memory>
 #include <type_traits>
 #include <unordered_map>
@@ -46,6 +48,8 @@ struct OpenElementState {
   double depth = 0;       // z of two-dimensional input
   Mat3d placement;        // linear part of the placement transform
   Vec3d placementOffset;  // its translation, minus the origin once that is set
+  double cornerGrid = 0;  // see gridFor
+  double toGrid = 0;      // rounds what is stored now: it is added, and taken away again
   bool hasPlacement = false;
   bool originSet = false;
   bool expanded = false;  // the element was closed before, and stays even when nothing is in it
@@ -68,9 +72,26 @@ struct OpenElementState {
   }
   void setOriginOnce(Vec2d p) { setOriginOnce(Vec3d{p.x, p.y, depth}); }
 
+  // The same for corners of faces. Returns what `toGrid` shall be for them: a grid whose step depends on the element's
+  // size alone. So neighbours of like size have the corners that they share in the same places, and nothing shines
+  // through between them. Areas do without one that is coarser: hosts zoom in on their rims until a few units fill the
+  // view.
+  static constexpr double coarsestOfAreas = 0x1p-6;
+  template <class Corners>
+  double gridFor(const Corners& corners, double coarsest = coarsestOfAreas) {
+    const bool isFirst = !originSet;
+    setOriginOnce(*std::begin(corners));
+    Vec3d low, high;  // around the origin, too
+    for (const auto& corner : corners) {
+      const Vec3d p = inElement(inSpace(corner));
+      for (size_t k = 0; k < 3; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+    }
+    return growGrid(high - low, isFirst, coarsest);
+  }
+
   Vec3f toLocal(double x, double y, double z) const {
-    if (!hasPlacement) return to<float>(Vec3d{x, y, z} - origin);
-    return to<float>(placement * Vec3d{x, y, z} + placementOffset);
+    const Vec3d p = inElement({x, y, z}), shift{toGrid, toGrid, toGrid};
+    return to<float>((p + shift) - shift);
   }
   Vec3f toLocal(Vec3d p) const { return toLocal(p.x, p.y, p.z); }
   Vec3f toLocal(Vec2d p) const { return toLocal(p.x, p.y, depth); }
@@ -115,6 +136,10 @@ struct OpenElementState {
   void dropConstruct();
 
  private:
+  double growGrid(const Vec3d& size, bool movesOrigin, double coarsest);
+  Vec3d inSpace(Vec3d p) const { return p; }
+  Vec3d inSpace(Vec2d p) const { return {p.x, p.y, depth}; }
+  Vec3d inElement(Vec3d p) const { return hasPlacement ? placement * p + placementOffset : p - origin; }
   static void store(Vec3f p, Vec3f& out) { out = p; }
   static void store(Vec3f p, Vec2f& out) { out = {p.x, p.y}; }
 };

@@ -54,7 +54,7 @@ struct Placement {
   float meanScale2 = 0, maxScale = 0, maxScaleXY = 0, minScale2 = 0;
   float lineScale = 1;  // of world widths beside all else: the lines of a character are as wide as the element's
 
-  Vec3f toView(const Vec3f& p) const { return to<float>(to<double>(rotation * p) + originView); }
+  Vec3f toView(const Vec3f& p) const { return to<float>(rotationD * to<double>(p) + originView); }
 };
 
 // What an element draws in this pass: 1 now, 0 not, -k in later pass k.

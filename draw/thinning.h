@@ -6,41 +6,29 @@
 #include <cstddef>
 #include <type_traits>
 
+#include "base/point_placement.h"
 #include "draw/draw_context.h"
 
 namespace thinning {
 
-// An own copy of the placement: the output cannot alias it.
+// Takes points of any kind into the view.
 template <class Point>
 class ToView {
  public:
   using T = decltype(Point::x);
 
-  explicit ToView(const Placement& placement) {
-    if constexpr (std::is_same_v<T, double>) {
-      matrix_ = placement.rotationD;
-      origin_ = placement.translation;
-    } else {
-      matrix_ = placement.rotation;
-      origin_ = placement.originView;
-    }
-  }
+  explicit ToView(const Placement& placement)
+      : place_(placement.rotationD, std::is_same_v<T, double> ? placement.translation : placement.originView) {}
 
   Vec3f operator()(const Point& p) const {
     if constexpr (std::is_same_v<T, double>) {
       if (p.x == DBL_MAX) return {FLT_MAX, FLT_MAX, FLT_MAX};
     }
-    if constexpr (requires { p.z; }) {
-      return to<float>(to<double>(matrix_ * p) + origin_);
-    } else {
-      const auto turned = [&](const Vec3<T>& row) { return row.x * p.x + row.y * p.y; };
-      return to<float>(to<double>(Vec3<T>{turned(matrix_[0]), turned(matrix_[1]), turned(matrix_[2])}) + origin_);
-    }
+    return place_(p);
   }
 
  private:
-  Mat3<T> matrix_;
-  Vec3d origin_;
+  PointPlacement place_;  // a copy: the output cannot alias it
 };
 
 inline float squared(float x) { return x * x; }

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <span>
 
-#include "base/packed.h"
+#include "base/point_placement.h"
 #include "base/restore.h"
 #include "draw/tess_lists.h"
 #include "kelvor/raster/selection.h"
@@ -57,16 +57,16 @@ bool RDKelvor::leavesFaces() {
 // Until then the corners of their box stand for their vertices. False without memory for them.
 bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
   const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
-  work.origin = place.origin, work.rotation = place.rotation, work.normalMatrix = place.normals;
+  work.origin = place.origin, work.rotation = place.rotationD, work.normalMatrix = place.normals;
   work.tolerance2 = kelvor::readTolerance(*context_), work.insideView = seen_.view.insideView;
   Vec3f corners[8];
   const bool isNoted = tiles_ && (ground_ || !tiles_->allPainted());
   if (isNoted) {
     const FloatBox box = boxOf();
-    const PackedPlacement toView(place.rotation, place.origin);
+    const PointPlacement toView(place.rotationD, place.origin);
     for (size_t i = 0; i < 8; ++i) {
       corners[i] = {(i & 1 ? box.max : box.min).x, (i & 2 ? box.max : box.min).y, (i & 4 ? box.max : box.min).z};
-      if (work.positions) store(corners[i], toView(corners[i]));
+      if (work.positions) corners[i] = toView(corners[i]);
     }
   }
   load({.count = isNoted ? 8u : 1u, .positions = corners, .normals = corners});

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/packed.h"
+#include "base/point_placement.h"
 #include "base/vec.h"
 #include "draw/rdfx.h"
 #include "kelvor/faces.h"
@@ -32,7 +33,8 @@ struct FaceWork {
   const Vec2f* texCoords = nullptr;
   const uint8_t* clipCodes = nullptr;
   Vec3d origin;  // how others are placed
-  Mat3f rotation, normalMatrix;
+  Mat3d rotation;
+  Mat3f normalMatrix;
 
   float tolerance2 = 0;  // of the solids
   bool insideView = false;
@@ -85,8 +87,8 @@ class FaceMaker {
       return make(source, work.faces, state, out);
     }
     positions_.resize(work.count), normals_.resize(work.normals ? work.count : 0);
-    const PackedPlacement toView(work.rotation, work.origin);
-    for (size_t i = 0; i < work.count; ++i) store(positions_[i], toView(work.positions[i]));
+    const PointPlacement toView(work.rotation, work.origin);
+    toView(work.count, work.positions, positions_.data());
     const PackedTurn turned(work.normalMatrix);
     for (size_t i = 0; i < normals_.size(); ++i) store(normals_[i], turned(work.normals[i]));
     take({work.count, positions_.data(), work.normals ? normals_.data() : nullptr, &work.normal, work.faces});

@@ -1,6 +1,9 @@
 #include "kelvor/vertices.h"
 
+#include <algorithm>
+
 #include "base/packed.h"
+#include "base/point_placement.h"
 
 namespace kelvor {
 namespace {
@@ -23,14 +26,11 @@ void Vertices::load(const PointArray& points, const Vec3f* itsNormals, const Ver
     const PackedTurn toView(place.normals);
     for (size_t i = 0; i < n; ++i) store(turned[i], toView(itsNormals[i]));
   }
-  const PackedPlacement toView(place.rotation, place.origin);
-  points.visit([&](const auto* from) {
-    for (size_t i = 0; i < n; ++i)
-      if constexpr (sizeof(from->x) == sizeof(double))
-        out[i] = to<float>(place.rotationD * PointArray::widened(from[i]) + place.translation);
-      else
-        store(out[i], toView(from[i]));
-  });
+  const PointPlacement toView(place.rotationD, points.isFloat() ? place.origin : place.translation);
+  if (points.float3())
+    toView(n, points.float3(), out);
+  else
+    points.visit([&](const auto* from) { std::transform(from, from + n, out, toView); });
   load({.count = n, .positions = out, .normals = turned, .colours = rest.colours, .texCoords = rest.texCoords});
 }
 

@@ -24,7 +24,7 @@ void readView(const RDDrawContext& context, KelvorView& v) {
 
 KelvorPlacement readPlacement(const RDDrawContext& context) {
   const Placement& p = context.placement;
-  return {p.originView, p.rotation, p.normalMatrix, p.translation, p.rotationD};
+  return {p.originView, p.normalMatrix, p.translation, p.rotationD};
 }
 
 KelvorLighting readLighting(const RDDrawContext& context, const LitMaterial& from) {

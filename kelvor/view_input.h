@@ -27,7 +27,7 @@ struct KelvorView {
 // From the element to the view.
 struct KelvorPlacement {
   const Vec3d& origin;
-  const Mat3f &rotation, &normals;
+  const Mat3f& normals;
   const Vec3d& translation;
   const Mat3d& rotationD;
 };

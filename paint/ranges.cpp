@@ -42,9 +42,10 @@ struct ViewBox {
   Packed low, high;  // bounds of its corners
 
   ViewBox(const RangeRecord& range, const Placement& placement) {
-    const PackedPlacement toView(placement.rotation, placement.originView);
+    const PackedTurn toView(placement.rotation);
     const Vec3f size = range.rangeMax - range.rangeMin;
-    corner = toView(range.rangeMin);
+    const Vec3f first = placement.toView(range.rangeMin);
+    corner = Packed{first.x, first.y, first.z, 0};
     edges[0] = toView.x * size.x, edges[1] = toView.y * size.y, edges[2] = toView.z * size.z;
     low = corner + downOf(edges[0]) + downOf(edges[1]) + downOf(edges[2]);
     high = corner + upOf(edges[0]) + upOf(edges[1]) + upOf(edges[2]);

@@ -121,7 +121,7 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
   if (!input.normals) removeDegenerateTriangles(triangles);
   if (triangles.empty()) return nullptr;
   arrays.normals = mergeEqual(triangles, &MeshVertex::normal, input.normals);
-  element.setOriginOnce(positions[0]);
+  element.gridFor(positions, HUGE_VAL);
   // Faces meet smoothly or not as they stand in the element: from here on all is in its own space.
   const Restore origin(element.origin);
   const Restore hasPlacement(element.hasPlacement);

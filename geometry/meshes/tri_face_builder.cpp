@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <ranges>
 #include <span>
 #include <type_traits>
 #include <utility>
 
+#include "base/restore.h"
 #include "draw/project.h"
 
 TriFaceBuilder::TriFaceBuilder(std::pmr::memory_resource* memory, size_t triangleCount)
@@ -62,7 +65,9 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   if (groups_.empty()) return nullptr;
   const auto fits = [&](const MeshVertex& v) { return hasPlace(arrays.positions[v.position]); };
   if (!std::ranges::all_of(vertices_, fits)) return nullptr;
-  element.setOriginOnce(arrays.positions[vertices_[0].position]);
+  const auto points =
+      std::views::transform(vertices_, [&](const MeshVertex& v) { return arrays.positions[v.position]; });
+  const Restore grid(element.toGrid, element.gridFor(points, HUGE_VAL));
 
   GenericPool& pool = element.cache->geometryPool;
   auto* indices = pool.array<uint16_t>(indices_.size());

@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 
 #include "base/batch_limits.h"
+#include "base/restore.h"
 #include "displaylist/builder.h"
 #include "geometry/curves/collect.h"
 #include "geometry/curves/curve_elements.h"
@@ -112,7 +114,7 @@ void addShape(RDElement* element, int32_t count, const In* points, uint16_t fill
   if (tolerance < smallest && builder->construct.sweep != OpenConstruct::Sweep::Project) return;
   if (coincide(points[0], points[n - 1], std::max(tolerance, smallest))) --n;
   if (n < 2) return;
-  builder->setOriginOnce(points[0]);
+  const Restore grid(builder->toGrid, builder->gridFor(std::span(points, n)));
   if (to == AddTo::Element) return addPolygon(*builder, n, points, fill);
   collect(*builder, 1, n > 2 ? closedRing(*builder, n, points) : localPoints(*builder, n, points));
 }

@@ -1,8 +1,10 @@
 // Triangle strips, added to an element or drawn at once: shapes around whose outline the points are put in order.
 #include <algorithm>
+#include <span>
 #include <type_traits>
 
 #include "base/batch_limits.h"
+#include "base/restore.h"
 #include "displaylist/builder.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/shape.h"
@@ -60,7 +62,7 @@ template <class In>
 void addTriStrip(RDElement* element, int32_t count, const In* given) {
   OpenElementState* builder = builderOf(element);
   if (addTo(builder) != AddTo::Element || !isSound(count, given)) return;
-  builder->setOriginOnce(given[0]);
+  const Restore grid(builder->toGrid, builder->gridFor(std::span(given, size_t(count))));
   forEachPiece(size_t(count), given, [&](size_t n, const In* points) {
     Shape& shape = *builder->add<Shape>();
     shape.count = uint32_t(n);

@@ -566,4 +566,37 @@ TEST(Paint, FacesOfManyElementsLeaveNoGapsInPerspective) {
     }
 }
 
+// Two triangles with an edge in common, each in an element that has its points from an origin of its own.
+TEST(Paint, NeighboursLeaveNoGapsFromWhereverOneLooks) {
+  BoundView scene(200, 200, 1, 0, 1);
+  rd_viewSmooth(scene.view, 0, 32);
+  std::mt19937 random;
+  const auto any = [&](double width) { return width * (double(random()) / 0x1p32 - 0.5); };
+  using Add = void (*)(RDElement*, const double*);
+  const Add kinds[] = {[](RDElement* e, const double* p) { rd_addShape(e, 3, p, 1); },
+                       [](RDElement* e, const double* p) { rd_addTriStrip(e, 3, p); },
+                       [](RDElement* e, const double* p) {
+                         const int32_t corners[] = {1, 2, 3};
+                         rd_addIndexedPolys(e, 3, 3, corners, nullptr, nullptr, p, nullptr, nullptr, nullptr, 0);
+                       }};
+  for (const Add add : kinds)
+    for (const double unit : {1, 30})
+      for (int i = 0; i < 150; ++i) {
+        const double east = i % 2 * 712345.6, north = i % 2 * 5e6;
+        const double a[] = {east + any(4 * unit), north - 100 * unit, any(2 * unit)};
+        const double b[] = {east + any(4 * unit), north + 100 * unit, any(2 * unit)};
+        const double left[] = {east - 300 * unit, north, 0, a[0], a[1], a[2], b[0], b[1], b[2]};
+        const double right[] = {east + 300 * unit, north, 0, b[0], b[1], b[2], a[0], a[1], a[2]};
+        RDElement* tiles[2];
+        for (int k = 0; k < 2; ++k)
+          tiles[k] =
+              scene.element(rd_defineMatSymb(0, 0x808080, 1, 0), [&](RDElement* e) { add(e, k ? right : left); });
+        const double eye[] = {east + any(20 * unit), north + any(20 * unit), (20 + any(10)) * unit};
+        const double down[] = {any(0.4), any(0.4), -1}, up[] = {any(1), 1, 0};
+        rd_defineCamera(scene.view, eye, down, up, -0.5, 0.5, -0.5, 0.5, unit, 100 * unit, 1, 1);
+        ASSERT_EQ(scene.paint().count(0xFF00FF), 0u) << unit << " " << i;
+        for (RDElement* tile : tiles) rd_deleteElement(tile);
+      }
+}
+
 }  // namespace

@@ -1,8 +1,10 @@
 #include "geometry/shapes/raster/mosaic.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/point_array.h"
+#include "base/restore.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "geometry/curves/flatness.h"
@@ -64,7 +66,7 @@ Mosaic* addMosaic(ElementRecord* element, int32_t columns, int32_t rows, const I
   const size_t cells = size_t(columns) * size_t(rows), count = (size_t(columns) + 1) * (size_t(rows) + 1);
   if (!std::all_of(points, points + count, [](const In& p) { return isFinite(to<float>(PointArray::widened(p))); }))
     return nullptr;
-  builder->setOriginOnce(points[0]);
+  const Restore grid(builder->toGrid, builder->gridFor(std::span(points, count)));
   Mosaic& mosaic = *builder->add<Mosaic>();
   GenericPool& pool = builder->cache->geometryPool;
   mosaic.points = pool.array<Vec3f>(count);

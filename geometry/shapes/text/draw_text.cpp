@@ -34,7 +34,7 @@ void placeCharacter(RDDrawContext& context, const Placement& element, const Text
   p.originView = to<double>(element.rotation * text.positions[i]) + element.originView;
   p.origin = {};                                        // a texture begins at the character
   const Vec3f z = cross(normalized(x), normalized(y));  // glyphs are flat: only their texture needs a third direction
-  p.rotation = {{{x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z}}};
+  p.rotation = {{{x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z}}}, p.rotationD = to<double>(p.rotation);
   p.maxScale = p.maxScaleXY = length(y);
   p.meanScale2 = p.maxScale * p.maxScale;
   p.lineScale = (context.renderState->view2d ? element.maxScaleXY : element.maxScale) / p.maxScale;
