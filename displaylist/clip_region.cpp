@@ -103,12 +103,12 @@ double clipTolerance(const RDRenderState& view, const RangeRecord& range, const 
   return tolerance * std::min(depth, double(def.far)) / def.distance;
 }
 
-static void cut(WorldBox& box, const WorldPlane& plane) {
-  const auto& [point, normal] = plane;
+// Leaves of a box what has at least this product with a normal. Axes along which that is less than `least` stay whole.
+static void cut(WorldBox& box, const Vec3d& normal, double height, const Vec3d& least) {
   for (size_t i = 0; i < 3; ++i) {
-    if (std::abs(normal[i]) < 1e-6) continue;
+    if (!(std::abs(normal[i]) > least[i])) continue;
     // Where the plane leaves the box on the inner side along this axis.
-    double end = dot(normal, point);
+    double end = height;
     for (size_t k = 0; k < 3; ++k)
       if (k != i && normal[k] != 0) end -= normal[k] * (normal[k] > 0 ? box.high : box.low)[k];
     end /= normal[i];
@@ -119,7 +119,9 @@ static void cut(WorldBox& box, const WorldPlane& plane) {
   }
 }
 
-WorldBox boxInClip(const ViewDefinition& view, const WorldBox& box, const ClipSetEntry& entry) {
+// `cutAt` cuts a box at a plane.
+template <class CutAt>
+static WorldBox boxInPieces(const WorldBox& box, const ClipSetEntry& entry, CutAt cutAt) {
   WorldBox left = box;
   for (const PlaneSet* plane = entry.planeSets; plane && !left.isEmpty();) {
     const uint32_t groupId = plane->groupId;
@@ -128,7 +130,7 @@ WorldBox boxInClip(const ViewDefinition& view, const WorldBox& box, const ClipSe
       WorldBox piece = left;
       for (const uint32_t pieceId = plane->pieceId; plane && plane->groupId == groupId && plane->pieceId == pieceId;
            plane = plane->next)
-        cut(piece, inWorld(view, *plane));
+        cutAt(piece, *plane);
       if (piece.isEmpty()) continue;
       for (size_t i = 0; i < 3; ++i) {
         pieces.low[i] = std::min(pieces.low[i], piece.low[i]);
@@ -138,6 +140,23 @@ WorldBox boxInClip(const ViewDefinition& view, const WorldBox& box, const ClipSe
     left = pieces;
   }
   return left;
+}
+
+WorldBox boxInClip(const ViewDefinition& view, const WorldBox& box, const ClipSetEntry& entry) {
+  return boxInPieces(box, entry, [&](WorldBox& piece, const PlaneSet& plane) {
+    const auto [point, normal] = inWorld(view, plane);
+    cut(piece, normal, dot(normal, point), {1e-6, 1e-6, 1e-6});
+  });
+}
+
+WorldBox boxInClip(const ClipTransform& space, const WorldBox& box, const ClipSetEntry& entry, double beyond) {
+  return boxInPieces(box, entry, [&](WorldBox& piece, const PlaneSet& plane) {
+    if (plane.facesView) return;
+    // Along an axis that runs beside the plane, what lies little beyond that lies far beyond the cut.
+    Vec3d normal, least;
+    for (size_t i = 0; i < 3; ++i) normal[i] = dot(plane.normal, space.axes[i]), least[i] = length(space.axes[i]) / 2;
+    cut(piece, normal, dot(plane.normal, plane.point - space.translation) - beyond, least);
+  });
 }
 
 namespace {

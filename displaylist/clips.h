@@ -212,6 +212,9 @@ struct WorldBox {
 };
 // The box around what a clip set leaves of another one.
 WorldBox boxInClip(const ViewDefinition& view, const WorldBox& box, const ClipSetEntry& entry);
+// The same in any view, for a box along the axes of a space that is placed in the world. What lies little beyond a clip
+// may show, lines with a width in the world as far as `beyond`.
+WorldBox boxInClip(const ClipTransform& space, const WorldBox& box, const ClipSetEntry& entry, double beyond);
 
 // Whether a line, or with a zero direction a point, meets the clip set between the view's near and far plane.
 bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction);

@@ -101,7 +101,7 @@ struct EntryGroup {
   float worldHalfWidth = 0;
   float iconReach = 0;                // how many pixels icons show beyond their points
   uint32_t textureSizes = 0;          // TextureRecord::sizeChanges() then
-  uint32_t clipChanges = 0;           // ClipTree::changes() then, for a mixed one
+  uint32_t clipChanges = 0;           // ClipTree::changes() then
   ClipSetEntry* clipSet = nullptr;    // of a mixed one the root, for its box lies in the world
   Vec3d centre, half;                 // of the box, in the coordinates that the clip set places
   std::unique_ptr<EntryBoxes> boxes;  // when somebody asked for them

@@ -48,18 +48,33 @@ double scaleOf(const ClipTransform& transform) {
   return std::sqrt(squares);
 }
 
+// The same of what its clips leave: one drawing may stand in many places, a small part of it in each.
+std::pair<Vec3d, Vec3d> boxInClips(const DisplayEntry& entry, const EntryGroup& group) {
+  const auto whole = boxOf(entry, group);
+  const ClipSetEntry& clipSet = *entry.clipSet;
+  const bool showsBeyond = clipSet.fillSource || entry.record->flags & ElementFlag::HasIcon;
+  if (!clipSet.planeSets || clipSet.frameMode || clipSet.isTemporary() || showsBeyond) return whole;
+  const MatSymb& lines = *entry.matSymb;
+  const double beyond = std::max(lines.startHalfWorldWidth, lines.endHalfWorldWidth) * scaleOf(clipSet.transform) +
+                        std::abs(clipSet.depthOffset);
+  const WorldBox left =
+      boxInClip(group.mixed ? ClipTransform() : clipSet.transform, {whole.first, whole.second}, clipSet, beyond);
+  if (left.isEmpty()) return whole;  // a visit tells
+  return {left.low, left.high};
+}
+
 }  // namespace
 
 void DisplayList::measure(EntryGroup& group) {
   const uint32_t textureSizes = TextureRecord::sizeChanges(), clipChanges = clips.changes();
-  if (group.measured && (group.iconReach == 0 || group.textureSizes == textureSizes) &&
-      (!group.mixed || group.clipChanges == clipChanges))
-    return;
+  if (group.clipChanges != clipChanges) group.boxes = nullptr, group.measured = group.measured && !group.mixed;
+  group.clipChanges = clipChanges;
+  if (group.measured && (group.iconReach == 0 || group.textureSizes == textureSizes)) return;
   group.measured = true;
   group.leavesMarks = group.indexed = group.hasAreas = false;
   group.width = 0;
   group.worldHalfWidth = group.iconReach = 0;
-  group.textureSizes = textureSizes, group.clipChanges = clipChanges;
+  group.textureSizes = textureSizes;
   group.clipSet = group.first->clipSet, group.mixed = false;
   forEachIn(group, [&](const DisplayEntry& entry) { group.mixed = group.mixed || entry.clipSet != group.clipSet; });
   if (group.mixed) group.clipSet = &clips.root;
@@ -108,7 +123,7 @@ const EntryBoxes* EntrySlots::boxesOf(EntryGroup& group) {
   const Vec3d corner = group.centre - group.half;
   size_t i = 0;
   forEachIn(group, [&](const DisplayEntry& entry) {
-    const auto [from, until] = boxOf(entry, group);
+    const auto [from, until] = boxInClips(entry, group);
     for (size_t k = 0; k < 3; ++k) {
       constexpr double rounding = 0.01;
       const double scale = group.half[k] > 0 ? 127.5 / group.half[k] : 0;

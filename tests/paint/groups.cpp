@@ -2,10 +2,12 @@
 // at every element.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
+#include "tests/display/definition.h"
 #include "tests/view/scene.h"
 #include "view/kept.h"
 #include "view/view.h"
@@ -44,10 +46,23 @@ struct Town : Scene {
     return e;
   }
   void assign(RDElement* e) {
-    const bool moved = !pick(40);
-    if (moved) rd_pushTransClip(view, 1 + uint32_t(pick(2)));
+    int clips = pick(9) ? 0 : 1 + pick(2);
+    for (int i = 0; i < clips; ++i) rd_pushTransClip(view, 1 + uint32_t(pick(3)));
     rd_assignElementToView(view, e, pick(50) ? 0 : 1 + uint32_t(pick(2)));
-    if (moved) rd_popTransClip(view);
+    for (; clips; --clips) rd_popTransClip(view);
+  }
+  // Upright or not, a part or all but one, or everything.
+  Definition section() {
+    const double x = pick(200), y = pick(120), w = 9 + pick(60), h = 9 + pick(60);
+    switch (pick(4)) {
+      case 0:
+        return {rectangle(x, y, x + w, y + h)};
+      case 1:
+        return {{{-1, 0, 0, -x}}, {{1, 0, 0, x + w}}, {{0, -1, 0, -y}}, {{0, 1, 0, y + h}}};
+      case 2:
+        return {{{w, h, 0, w * x + h * y}, {-1, 0.1, 0.2, -x - w}}};
+    }
+    return {};
   }
   int32_t lookAround() {
     const double x = pick(260), y = pick(160), w = pick(5) ? 20 + pick(80) : 20000, h = w * 0.75;  // or from afar
@@ -82,8 +97,9 @@ struct Town : Scene {
         rd_removeElementIDFromView(view, e->id, nullptr);
         return pick(2) ? assign(e) : void();
       case 5: {
-        const double shift[] = {1, 0, 0, double(pick(200) - 100), 0, 1, 0, double(pick(99)), 0, 0, 1, 0};
-        return rd_defineTransClip(view, 1 + uint32_t(pick(2)), 0, shift, pick(3), nullptr);
+        const double turn = pick(3) ? 0 : pick(7), c = std::cos(turn), s = std::sin(turn);
+        const double place[] = {c, -s, 0, double(pick(200) - 100), s, c, 0, double(pick(99)), 0, 0, 1, 0};
+        return rd_defineTransClip(view, 1 + uint32_t(pick(3)), !pick(9), place, pick(3), section().host());
       }
       case 6:
         return rd_deleteSubElement(e, e->symbologyKey);
@@ -144,6 +160,37 @@ TEST(Groups, AreVisitedOnceAnElementOutOfSightIsHighlighted) {
     scene.paint();
     EXPECT_TRUE(hasLaterPasses(*scene.view));
   }
+}
+
+// One drawing stands in many places of a sheet, a small part in each. A click looks for it where it is seen.
+TEST(Groups, AreSearchedWhereClipsLeaveSomething) {
+  static int drawn;
+  struct Counted : RDGeom {
+    void draw(RDDrawContext&) override { ++drawn; }
+    GeomCode classify(GeomByType&) override { return GeomCode::Points; }
+    void releaseStorage(GenericPool& pool) override { pool.free(this); }
+  };
+  Scene scene(400, 300);
+  RDElement* const e = rd_beginElement(scene.cache, 1, nullptr);
+  builderOf(e)->setOriginOnce(Vec3d());
+  builderOf(e)->add<Counted>();
+  const Vec3f ends[] = {{-1000, -1000, 0}, {1000, 1000, 0}};
+  e->growRange(2, ends);
+  rd_endElement(e);
+  for (uint32_t i = 0; i < 40; ++i) {
+    const double place[] = {0, -1, 0, 25 + i % 8 * 50.0, 1, 0, 0, 25 + i / 8 * 50.0, 0, 0, 1, 0};
+    rd_defineTransClip(scene.view, 1 + i, 0, place, 0, Definition{rectangle(-20, -20, 20, 20)}.host());
+    rd_pushTransClip(scene.view, 1 + i), rd_assignElementToView(scene.view, e, 0), rd_popTransClip(scene.view);
+  }
+  scene.paint();
+  const double point[] = {125, 75};
+  const auto searched = [&] {
+    drawn = 0, rd_bookmark(scene.view, 0, 0), rd_locate(scene.view, point, 1, 0, nullptr, nullptr);
+    return drawn;
+  };
+  EXPECT_EQ(searched(), 1);
+  rd_defineClip(scene.view, 1, nullptr);
+  EXPECT_EQ(searched(), 2) << "it is whole in one place now";
 }
 
 }  // namespace
