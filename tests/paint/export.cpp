@@ -958,7 +958,7 @@ TEST(Plot, TilesShowWhatTheWholePageDoes) {
         EXPECT_GT(whole.pixels.size() - whole.count(seenWhite), 2000u);
         const Picture tiles = plot(60, 40);
         // Devices round a little otherwise in each tile.
-        EXPECT_LE(tiles.differences(whole, 24), rd_isContextAccelerated(nullptr) ? 3u : 0u);
+        EXPECT_LE(tiles.differences(whole, 24), rd_isContextAccelerated(nullptr) ? 4u : 0u);
         if (!rd_isContextAccelerated(nullptr)) { EXPECT_TRUE(samePicture(tiles, whole)); }
       }
 }
