@@ -96,7 +96,7 @@ std::unique_ptr<D3D11Glib> createD3D11Glib(device::Turns& turns) {
 
 bool D3D11Glib::bind(DeviceFrame& frame) {
   if (DeviceGlib::bind(frame) && merge_.bind(frame)) return true;
-  frame_ = nullptr;
+  frame_.bind(nullptr);
   return false;
 }
 
@@ -135,7 +135,8 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
   uint32_t variant = kind.texture.texture ? shaders::Textured : 0;
   if (kind.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
-  const d3d11::Cover cover{pixelsOf(kind, faces), kind.projection, {faces.low(), faces.high()}};
+  const d3d11::Cover cover{
+      device::pixelsOf(views_.of(kind), faces.low(), faces.high()), kind.projection, {faces.low(), faces.high()}};
   if (inGlass) draw.targets = merge_.glassTargets(cover);
   if (!kind.colour) {
     draw.targets.colours = {};
@@ -168,7 +169,7 @@ void D3D11Glib::endNoColorPass(Colourless why) {
 }
 
 bool D3D11Glib::castsShadows() {
-  if (!frame_ || !context_ || !growScratch({DeviceScratch::Volumes, DeviceScratch::Shadows})) return false;
+  if (!frame_ || !context_ || !frame_.grow({DeviceScratch::Volumes, DeviceScratch::Shadows})) return false;
   merge_.makeRoomForShadows(device::numberOf(context_->lights.head(), nullptr));
   return true;
 }
@@ -176,7 +177,7 @@ bool D3D11Glib::castsShadows() {
 std::optional<FloatBox> D3D11Glib::shadowGround() {
   if (!context_) return {};
   flushFaces();
-  return merge_.boxOf(projectionNow());
+  return merge_.boxOf(views_.number());
 }
 
 void D3D11Glib::markLit(const LightRecord& light) {
@@ -184,7 +185,8 @@ void D3D11Glib::markLit(const LightRecord& light) {
   if (!frame_ || !context_) return;
   flushFaces();
   const device::DrawKind kind = kindNow();
-  merge_.addShadow(device::numberOf(context_->lights.head(), &light), volumes_, drawIn(kind), viewOf(kind));
+  merge_.addShadow(device::numberOf(context_->lights.head(), &light), volumes_, frame_.drawIn(views_, kind),
+                   views_.of(kind));
 }
 
 // What comes later has no part in the shadows that were counted, and counts its own.

@@ -86,11 +86,10 @@ std::unique_ptr<D3D9Glib> createD3D9Glib(device::Turns& turns) {
 }
 
 gpu::Texture* D3D9Glib::target() const {
-  return lightPass() < device::LightPass::Single ? frame_->colour.get()
-                                                 : frame_->scratch->on(*device_, DeviceScratch::OneLight);
+  return lights_.pass() < device::LightPass::Single ? frame_->colour.get() : frame_.scratch(DeviceScratch::OneLight);
 }
 
-gpu::Texture* D3D9Glib::sum() const { return frame_->scratch->on(*device_, DeviceScratch::LightSum); }
+gpu::Texture* D3D9Glib::sum() const { return frame_.scratch(DeviceScratch::LightSum); }
 
 void D3D9Glib::paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
@@ -108,18 +107,18 @@ void D3D9Glib::paint(const device::DrawKind& kind, const device::FaceBatch& face
   draw.records = table_.records();
   draw.targets = {{{{target()}}}, frame_->depth.get()};
   device_->draw(draw), device_->flushPortion();
-  showsThrough_ |= lightPass() == device::LightPass::CastingNone && kind.pass == Pass::Solid &&
+  showsThrough_ |= lights_.pass() == device::LightPass::CastingNone && kind.pass == Pass::Solid &&
                    kind.blend == gpu::Blend::Over && kind.depth.write && kind.texture.texture;
 }
 
 bool D3D9Glib::castsShadows() {
-  return frame_ && context_ && growScratch({DeviceScratch::Volumes, DeviceScratch::OneLight, DeviceScratch::LightSum});
+  return frame_ && context_ && frame_.grow({DeviceScratch::Volumes, DeviceScratch::OneLight, DeviceScratch::LightSum});
 }
 
 void D3D9Glib::beginShadows() {
   flushFaces();
   volumes_.forget();
-  setLightPass(device::LightPass::CastingNone);
+  lights_.setPass(device::LightPass::CastingNone);
   inShadows_ = true, showsThrough_ = hasSum_ = false;
 }
 
@@ -128,21 +127,21 @@ void D3D9Glib::markLit(const LightRecord& light) {
   if (!frame_ || !context_) return;
   const device::DrawKind kind = kindNow();
   flushFaces();
-  hasShadow_ = volumes_.count(*frame_, drawIn(kind), viewOf(kind));
+  hasShadow_ = volumes_.count(*frame_, frame_.drawIn(views_, kind), views_.of(kind));
 }
 
 void D3D9Glib::shadowFinalPass(LightRecord* light) {
   flushFaces();
   if (!frame_ || !context_) return;
-  setLightPass(device::LightPass::Single + uint32_t(device::numberOf(context_->lights.head(), light)));
+  lights_.setPass(device::LightPass::Single + uint32_t(device::numberOf(context_->lights.head(), light)));
   constexpr std::array<uint32_t, 4> dark{};
-  const gpu::Area all{0, 0, frame_->width, frame_->height};
+  const gpu::Area all = frame_.all();
   device_->clear({{{{target()}}}}, all, {&dark, 1});
   if (!std::exchange(hasSum_, true)) device_->clear({{{{sum()}}}}, all, {&dark, 1});
   if (!showsThrough_) return;
   // With the depths of the whole picture nothing behind others would get its light.
   hideAreas();
-  wholeDepth_ = copyOf(*frame_->depth, DeviceScratch::WholeDepth);
+  wholeDepth_ = frame_.copyOf(*frame_->depth, DeviceScratch::WholeDepth);
   if (wholeDepth_) device_->clear({{}, frame_->depth.get()}, all, {}, 0.0f);
 }
 
@@ -150,28 +149,28 @@ gpu::Draw D3D9Glib::addition(gpu::Texture* light, gpu::Texture* to) const {
   gpu::Draw draw;
   draw.vertex = &device::screen::vertex, draw.pixel = &lightShaders[0], draw.count = 3;
   draw.textures[0].texture = light, draw.targets.colours[0] = {to};
-  draw.viewport = viewport_, draw.blend = gpu::Blend::Add;
+  draw.viewport = views_.viewport(), draw.blend = gpu::Blend::Add;
   return draw;
 }
 
 void D3D9Glib::endShadowFinalPass() {
   flushFaces();
-  if (!frame_ || lightPass() < device::LightPass::Single) return;
+  if (!frame_ || lights_.pass() < device::LightPass::Single) return;
   gpu::Draw draw = addition(target(), sum());
   if (wholeDepth_)
     draw.pixel = &lightShaders[1], draw.textures[1].texture = frame_->depth.get(),
     draw.textures[2].texture = wholeDepth_;
-  setLightPass(device::LightPass::CastingNone);
+  lights_.setPass(device::LightPass::CastingNone);
   if (std::exchange(hasShadow_, false)) volumes_.limitToLight(*frame_, draw);
   device_->draw(draw);
   if (!wholeDepth_) return;
   hideAreas();
-  device_->copy(*frame_->depth, 0, 0, *std::exchange(wholeDepth_, nullptr), {0, 0, frame_->width, frame_->height});
+  device_->copy(*frame_->depth, 0, 0, *std::exchange(wholeDepth_, nullptr), frame_.all());
 }
 
 void D3D9Glib::endShadows() {
   flushFaces();
-  setLightPass(device::LightPass::All);
+  lights_.setPass(device::LightPass::All);
   inShadows_ = false;
   if (frame_ && std::exchange(hasSum_, false)) device_->draw(addition(sum(), frame_->colour.get()));
 }

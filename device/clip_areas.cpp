@@ -8,22 +8,10 @@
 
 void DeviceGlib::beginClipArea(std::span<const Vec3f> triangles) {
   if (!context_ || !frame_) return void(areas_.begin({}));
-  const Projection& projection = projections_[projectionNow()];
+  const device::Views::Known& seen = views_.now();
   device::ClipFaces faces{
-      viewport_, scissor_, projection.view, projection.inverse, {triangles.begin(), triangles.end()}};
-  const auto isAgain = [&](const auto& area) { return area->around == areas_.now() && *area->faces == faces; };
-  if (const auto known = std::ranges::find_if(lastAreas_, isAgain); known != lastAreas_.end())
-    return areas_.beginAgain(*known);
-  areas_.begin(placeOnScreen(device::onScreen(projection.view, triangles))) = std::move(faces);
-  constexpr size_t few = 8;
-  if (lastAreas_.size() == few) lastAreas_.erase(lastAreas_.begin());
-  lastAreas_.push_back(areas_.now());
-}
-
-gpu::Area DeviceGlib::within(const gpu::Area& scissor, const Rect& pixels) const {
-  const Rect part = intersection(pixels, {0, 0, frame_->width, frame_->height});  // devices know no larger ones
-  const Rect r = intersection({scissor.x, scissor.y, scissor.width, scissor.height}, part);
-  return {r.x, r.y, r.w, r.h};
+      views_.viewport(), views_.scissor(), seen.view, seen.inverse, {triangles.begin(), triangles.end()}};
+  areas_.begin(std::move(faces), [&] { return placeOnScreen(device::onScreen(seen.view, triangles)); });
 }
 
 void DeviceGlib::limitTo(const device::ClipAreas::Area& area, gpu::DepthStencil& draw) {
@@ -53,8 +41,9 @@ void DeviceGlib::markArea(const ClipArea<device::ClipFaces>& area, ClipMark mark
   }();
   const device::ClipFaces& faces = *area.faces;
   device::DrawKind kind;
-  kind.viewport = faces.viewport, kind.scissor = within(faces.scissor.value_or(faces.viewport), area.place.pixels);
-  kind.projection = projectionOf(faces.view, faces.inverse);
+  kind.viewport = faces.viewport;
+  kind.scissor = frame_.common(faces.scissor.value_or(faces.viewport), area.place.pixels);
+  kind.projection = views_.numberOf(faces.view, faces.inverse);
   kind.colour = false, kind.blend = gpu::Blend::NoColour;
   gpu::DepthStencil& d = kind.depth = {.stencil = true};
   const auto change = mark.set ? gpu::StencilOp::Replace : gpu::StencilOp::Zero;

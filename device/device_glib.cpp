@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/restore.h"
-#include "device/lights.h"
 #include "device/materials.h"
 #include "draw/draw_context.h"
 #include "kelvor/rdkelvor.h"
@@ -13,7 +12,7 @@
 #include "system/log.h"
 #include "system/settings.h"
 
-using device::FaceStyle;
+using device::FaceStyle, device::LineGroup;
 
 namespace {
 
@@ -24,12 +23,6 @@ struct KindConstants {
   device::TextureConstants texture;
   device::TextureColours colours;
 };
-
-// The back end's colour, with opacity, for what has no light.
-uint32_t packOpaque(const float* rgb, float alpha) {
-  const float rgba[4] = {rgb[0], rgb[1], rgb[2], alpha};
-  return packColor(rgba);
-}
 
 }  // namespace
 
@@ -61,61 +54,46 @@ DeviceGlib::~DeviceGlib() { device_.forget(); }
 
 bool DeviceGlib::leave() {
   if (inShadows_) {
-    flushFaces(), noteRefusals();
-    away_ = std::exchange(*frame_->scratch, {});
+    flushFaces(), frame_.noteRefusals();
+    frame_.putScratchAway();
     return true;
   }
-  finishFaces(), noteRefusals();
+  finishFaces(), frame_.noteRefusals();
   volumes_.forget();
   forgetLoans();
   return false;
 }
 
 void DeviceGlib::comeBack() {
-  refusals_ = device_->totals().refusals;
-  if (inShadows_) *frame_->scratch = std::exchange(away_, {});
+  frame_.forgetRefusals();
+  if (inShadows_) frame_.bringScratchBack();
 }
 
 bool DeviceGlib::bind(DeviceFrame& frame) {
   finish();
-  frame_ = &frame;
+  frame_.bind(&frame);
   planner_.setPart({frame.x, frame.y, frame.width, frame.height}, frame.pageWidth, frame.pageHeight);
-  lacksDraws_ = false;
   return true;
 }
 
 void DeviceGlib::finish() {
-  if (!device_.isNow() && !lineGroups_ && !areas_.anyMarked()) return;  // it is finished
-  completePicture(), noteRefusals();
+  if (!device_.isNow() && lines_.empty() && !areas_.anyMarked()) return;  // it is finished
+  completePicture(), frame_.noteRefusals();
   device_.endFrame();
   forgetLoans();
 }
 
-void DeviceGlib::noteRefusals() {
-  const uint64_t before = std::exchange(refusals_, device_->totals().refusals);
-  lacksDraws_ |= refusals_ != before;
-}
-
 bool DeviceGlib::lacksDraws() {
   finish();
-  return lacksDraws_;
-}
-
-bool DeviceGlib::growScratch(std::initializer_list<DeviceScratch::Use> uses) {
-  const bool good = frame_->scratch->grow(*device_, uses, frame_->width, frame_->height);
-  lacksDraws_ |= !good;
-  return good;
+  return frame_.lacksDraws();
 }
 
 void DeviceGlib::beginFrame(RDDrawContext* context) {
   flushFaces(), forgetPaintedLines();
   context_ = context;
-  ownMatrix_ = false, projectionChanged_ = true;
-  layer_ = 0;
-  order_.clear();
-  lighting_.setList(nullptr), isLitEvenly_ = false;
-  setLightPass(device::LightPass::All);
-  resetPasses(), areas_.reset(), lastAreas_.clear();
+  views_.begin(*context->renderState), lights_.begin();
+  lines_.order.clear();
+  resetPasses(), areas_.reset();
   planner_.beginFrame(context);
 }
 
@@ -125,59 +103,41 @@ void DeviceGlib::endFrame() {
 }
 
 void DeviceGlib::setMatrix(const float* m) {
-  ownMatrix_ = m != nullptr, projectionChanged_ = true;
-  if (m) std::copy_n(m, 16, matrix_);
+  views_.setMatrix(m);
   planner_.setMatrix(m);
 }
-
-void DeviceGlib::setLayer(int layer) { projectionChanged_ |= std::exchange(layer_, layer) != layer; }
 
 void DeviceGlib::setViewport(int x, int y, int width, int height) {
   forgetPaintedLines();  // those of another view
   planner_.setViewport(x, y, width, height);
-  if (frame_) x -= frame_->x, y -= frame_->y;
-  const gpu::Area whole{x, y, width, height};
-  projectionChanged_ |= std::exchange(whole_, whole) != whole;
-  viewport_ = whole;
-  // Devices know no larger ones, and none that is turned inside out.
-  constexpr int32_t most = 1 << 13;
-  const bool fits = std::min(width, height) >= 0 && std::min(x, y) >= -most && width <= most - x && height <= most - y;
-  if (fits || !frame_) return;
-  const Rect seen = intersection({x, y, width, height}, {0, 0, frame_->width, frame_->height});
-  viewport_ = {seen.x, seen.y, std::max(seen.w, 0), std::max(seen.h, 0)};
+  if (!frame_) return views_.setViewport({x, y, width, height}, {});
+  views_.setViewport({x - frame_->x, y - frame_->y, width, height}, Vec2{frame_->width, frame_->height});
+}
+
+void DeviceGlib::setScissor(const std::optional<gpu::Area>& scissor) {
+  views_.setScissor(scissor);
+  planner_.setScissor(scissor);
 }
 
 void DeviceGlib::scissorOn(int left, int top, int right, int bottom) {
-  scissor_ = gpu::Area{left, top, right - left, bottom - top};
-  if (frame_) scissor_->x -= frame_->x, scissor_->y -= frame_->y;
-  planner_.setScissor(scissor_);
-}
-
-void DeviceGlib::scissorOff() {
-  scissor_.reset();
-  planner_.setScissor({});
+  const int32_t x = frame_ ? frame_->x : 0, y = frame_ ? frame_->y : 0;
+  setScissor(gpu::Area{left - x, top - y, right - left, bottom - top});
 }
 
 void DeviceGlib::applyLights(LightRecord* lights) {
-  if (!context_ || !lights) return;
-  device::readLights(*context_, lights, nextLights_);
-  lighting_.setList(lights);
-  isLitEvenly_ = !context_->renderState->def.perspective && nextLights_[0].value[7] == 1;
-  for (const LightRecord* l = lights; l; l = l->next) isLitEvenly_ &= !l->hasPlace();
-  if (nextLights_ == lights_) return;
+  if (!context_ || !lights || !lights_.read(*context_, lights)) return;
   finishDraws();  // in the old ones
-  lights_.swap(nextLights_);
-  placedLights_ = {};
+  lights_.change();
 }
 
 // Their glass may lie behind lines.
 void DeviceGlib::beginLaterPasses() {
-  if (lineGroups_) finishDraws();
+  if (!lines_.empty()) finishDraws();
 }
 
 // Lines lie behind what comes now, as far as that hides them.
 void DeviceGlib::beginSoftPass() {
-  if (lineGroups_) finishDraws();
+  if (!lines_.empty()) finishDraws();
 }
 
 void DeviceGlib::beginDepthOnlyPass() {
@@ -192,61 +152,16 @@ void DeviceGlib::endNoColorPass(Colourless why) {
 }
 
 void DeviceGlib::forgetLoans() {
-  placedLights_ = {};
-  projectionChanged_ = true;
-  if (!lineGroups_) return table_.restart(), projections_.clear(), forgetPaintedLines();
-  table_.forgetRecords();
-  for (Projection& each : projections_) each.slice = {};
-}
-
-void DeviceGlib::setLightPass(uint32_t pass) {
-  if (std::exchange(lightPass_, pass) != pass) placedLights_ = {};
-}
-
-const device::Lights& DeviceGlib::lightsNow() {
-  if (placedLights_.block.data || lights_.empty()) return placedLights_;
-  device::Entry all = lights_[0];
-  all.value[11] = float(lightPass_);
-  const size_t half = sizeof all / 2, count = lights_.size() - 1;
-  const gpu::Slice block = device_->room(sizeof all + half * count, gpu::Until::FrameEnd),
-                   aims = device_->room(half * count, gpu::Until::FrameEnd);
-  if (!block.data || !aims.data) return placedLights_;
-  std::memcpy(block.data, &all, sizeof all);
-  for (size_t i = 0; i < count; ++i) {
-    const float* const light = lights_[i + 1].value.data();
-    std::memcpy(block.data + sizeof all + half * i, light, half);
-    std::memcpy(aims.data + half * i, light + 8, half);
-  }
-  placedLights_ = {all.value[7] != 1, block, aims};
-  return placedLights_;
-}
-
-uint32_t DeviceGlib::projectionNow() {
-  if (!projectionChanged_) return projection_;
-  const RDRenderState& state = *context_->renderState;
-  const device::Projector projector{.matrix = ownMatrix_ ? matrix_ : state.projection[0],
-                                    .perspective = state.def.perspective,
-                                    .mirrored = state.plotMirror,
-                                    .far = state.def.far,
-                                    .layer = layer_,
-                                    .whole = whole_,
-                                    .viewport = viewport_};
-  projectionChanged_ = false;
-  return projection_ = projectionOf(projector.view(), inverseOf(projector));
-}
-
-uint32_t DeviceGlib::projectionOf(const device::View& view, const device::Entry& inverse) {
-  const auto known = std::ranges::find(projections_, view, &Projection::view);
-  const auto number = uint32_t(known - projections_.begin());
-  if (known == projections_.end()) projections_.push_back({view, table_.find(inverse), inverse, {}});
-  return number;
+  lights_.forgetPlace();
+  if (lines_.empty()) return table_.restart(), views_.clear(), forgetPaintedLines();
+  table_.forgetRecords(), views_.forgetSlices();
 }
 
 device::DrawKind DeviceGlib::kindNow(device::LineTest test) {
   const RDRenderState& state = *context_->renderState;
   device::DrawKind kind;
-  kind.projection = projectionNow();
-  kind.viewport = viewport_, kind.scissor = scissor_;
+  kind.projection = views_.number();
+  kind.viewport = views_.viewport(), kind.scissor = views_.scissor();
   kind.colour = colourWrite_;
   kind.pass = pass(test != device::LineTest::ByDepth);
   // Without light nothing has to wait that comes in its order.
@@ -254,7 +169,7 @@ device::DrawKind DeviceGlib::kindNow(device::LineTest test) {
   const bool isFlat = (state.view2d || state.wireframeDisplay) && !state.linesWait() && !hasLayers;
   const bool inOrder = isFlat && (context_->keepsOrder() || !context_->linesMayWait);
   if (kind.pass == Pass::Solid && (inOrder || context_->overlayLevel)) kind.pass = Pass::InOrder;
-  kind.lights = lightsNow();
+  kind.lights = lights_.place(device_);
 
   using gpu::Blend;
   kind.blend = !colourWrite_ ? Blend::NoColour : !blends() ? Blend::Off : multiplyPass_ ? Blend::Multiply : Blend::Over;
@@ -275,18 +190,6 @@ device::DrawKind DeviceGlib::kindNow(device::LineTest test) {
   return kind;
 }
 
-uint32_t DeviceGlib::litColour(Vec3f normal, float alpha) {
-  if (normal.z < 0) normal = -normal;  // towards the eye
-  lighting_.sortAll(), lighting_.setMaterial(kelvor::readLighting(*context_, look_.material));
-  const Vec3f anywhere;
-  kelvor::LitColour lit;
-  lighting_.light({.positions = &anywhere, .constantNormal = kelvor::unit(normal)}, 1, &lit);
-  float rgb[3], most = 1;
-  for (int i = 0; i < 3; ++i) most = std::max(most, rgb[i] = lit.diffuse[i] + lit.specular[i]);
-  for (float& c : rgb) c /= most;
-  return packOpaque(rgb, alpha);
-}
-
 FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours) {
   FaceStyle style;
   style.colour = packColor(look_.colour);
@@ -295,10 +198,10 @@ FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool has
   style.perspective = context_->renderState->def.perspective;
   if (!colourWrite_ || !isLit() || lights_.empty()) return style;
   const device::Entry entry = device::entryOf(look_.material);
-  style.colour = packOpaque(entry.value.data(), entry.value[3]);
+  style.colour = packColor(entry.value.data());
   if (!hasNormals) return style;
-  if (isLitEvenly_ && flatNormal && !hasTexels && !style.colours) {
-    style.colour = litColour(*flatNormal, entry.value[3]);
+  if (lights_.areEven() && flatNormal && !hasTexels && !style.colours) {
+    style.colour = lights_.colourOf(*context_, look_.material, *flatNormal, entry.value[3]);
     return style;
   }
   style.material = table_.find(entry) + 1;
@@ -329,22 +232,22 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
   kind.overLines = kind.pass == Pass::Solid && context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
   if (keepsTogether) return {kind, style};
   enter(kind.pass);
-  if (lineGroups_ && !kind.colour && kind.pass != Pass::Depths) finishDraws();
+  if (!lines_.empty() && !kind.colour && kind.pass != Pass::Depths) finishDraws();
   return {kind, style};
 }
 
-void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, FunctionRef<void(device::FaceBatch&)> add) {
+void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, AddFaces add) {
   if (kind.pass == Pass::InOrder) {
     const auto* const alone = faces_.alone();
     if (!steps_.empty() || (alone && alone->kind != kind)) return addStep(kind, vertices, add);
   }
   paintSteps();
-  if (kind.pass == Pass::Glass && !glyphAreas_.empty()) paintGlyphsUnder(kind, vertices, add);
+  if (kind.pass == Pass::Glass && !glyphs_.empty()) paintGlyphsUnder(kind, vertices, add);
   if (kind.overLines && meetLaterLines(kind, vertices, add)) flushFaces();
   const auto isAdded = [&] {
     if (faces_.empty()) {
-      faces_.begin(viewOf(kind), context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0]);
-      linesBeforeFaces_ = lineGroups_;
+      faces_.begin(views_.of(kind), context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0]);
+      if (kind.overLines) lines_.layFaces();
     }
     return faces_.add(kind, vertices, add);
   };
@@ -357,9 +260,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!context_) return;
   if (countFaces_) return volumes_.add(set);
   const Placement& place = context_->placement;
-  const bool over = lieOverLines(
-      set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d),
-      transform);
+  const bool over = lieOverLines(set, transform);
   const Vec3f* flat = over && !set.normals ? set.constantNormal : nullptr;
   Vec3f turned;
   if (flat && transform) turned = place.normalMatrix * *flat, flat = &turned;
@@ -375,9 +276,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
-  listed_.clear();
-  if (!order_.empty()) forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
-  const bool over = lieOverLines({listed_.size(), listed_.data()}, false);
+  const bool over = lieOverLines(lists);
   const FaceLook look = lookNow(true, nullptr, true, nullptr);
   const auto add = [&](device::FaceBatch& batch) {
     // When they do not fit, no others wait.
@@ -388,56 +287,44 @@ void DeviceGlib::lists(const TessLists& lists) {
 
 void DeviceGlib::settle() {
   flushFaces();
-  const auto hasFaces = [](const LineGroup& group) { return !group.faces.empty(); };
-  if (std::ranges::any_of(std::span(lines_).first(lineGroups_), hasFaces)) finishDraws();
+  if (std::ranges::any_of(lines_.all(), [](const LineGroup& group) { return !group.faces.empty(); })) finishDraws();
 }
 
 void DeviceGlib::flushFaces() {
   paintSteps();
-  const AtExit clear([this] { faces_.clear(), linesOverFaces_.clear(); });
+  const AtExit clear([this] { faces_.clear(), lines_.forgetFaces(); });
   faces_.forEach([this](const auto& batch) { paintFaces(batch.kind, batch.faces); });
 }
 
 void DeviceGlib::paintFaces(const device::DrawKind& kind, const device::FaceBatch& faces) {
   if (faces.empty()) return;
-  if (kind.pass == Pass::InOrder && lineGroups_) {
-    if (joinLines(kind, faces)) return;
+  if (kind.pass == Pass::InOrder && !lines_.empty()) {
+    if (lines_.join(kind, faces)) return;
     // Those beside the faces go on waiting for what may still lie behind them.
-    if (linesMeet(kind, faces, lineGroups_)) {
-      if (waitAmongLines(kind, faces)) return;
+    if (lines_.meet(lines_.all(), kind, faces)) {
+      if (lines_.add(kind, faces)) return wait();
       flushLines(true);
     }
-  } else if (kind.overLines && linesMeet(kind, faces, linesBeforeFaces())) {
-    finishLayers(), flushLines(true, std::exchange(linesBeforeFaces_, 0));
+  } else if (kind.overLines && lines_.meet(lines_.underFaces(), kind, faces)) {
+    finishLayers(), flushLines(true, lines_.underFaces().size());
   }
   paintNow(kind, faces);
 }
 
 void DeviceGlib::paintNow(const device::DrawKind& kind, const device::FaceBatch& faces) {
   const std::span<const uint16_t> indices = faces.indices();
-  const uint64_t pixels = faces.cover(viewOf(kind));
+  const uint64_t pixels = faces.cover(views_.of(kind));
   const size_t portions = 1 + pixels / device_->portionPixels();
   const size_t together = 3 * std::max<size_t>(indices.size() / 3 / portions, 1);
   for (size_t i = 0; i < indices.size(); i += together)
     paint(kind, faces, {indices.subspan(i, std::min(together, indices.size() - i)), pixels / portions});
 }
 
-gpu::Draw DeviceGlib::drawIn(const device::DrawKind& kind) {
-  Projection& projection = projections_[kind.projection];
-  if (!projection.slice.data) projection.slice = put(&projection.view, 1, gpu::Until::FrameEnd);
-  const float from = projection.view.depth[2];
-  gpu::Draw draw;
-  draw.constants[0] = projection.slice;
-  draw.viewport = kind.viewport, draw.scissor = kind.scissor, draw.depths = {from, from + projection.view.depth[3]};
-  if (kind.area) draw.scissor = within(kind.scissor.value_or(kind.viewport), kind.area->place.pixels);
-  return draw;
-}
-
 bool DeviceGlib::load(gpu::Draw& draw, const device::DrawKind& kind, const device::FaceBatch& faces,
                       const Corners& corners, gpu::Until until) {
-  const KindConstants constants{projections_[kind.projection].entry, kind.alphaScale, kind.alphaLimit,
-                                kind.texture.constants, kind.texture.colours};
-  draw = drawIn(kind);
+  const KindConstants constants{views_[kind.projection].entry, kind.alphaScale, kind.alphaLimit, kind.texture.constants,
+                                kind.texture.colours};
+  draw = frame_.drawIn(views_, kind);
   draw.layout = &device::FaceBatch::layout;
   // A portion of the faces needs few of the vertices.
   const bool isPortion = corners.indices.size() < faces.indices().size();
@@ -452,9 +339,9 @@ bool DeviceGlib::load(gpu::Draw& draw, const device::DrawKind& kind, const devic
   draw.constants[3] = kind.lights.aims;
   if (TextureRecord* const texture = kind.texture.texture) {
     draw.textures[0] = {texture->copyOn(*device_), kind.texture.sampler};
-    if (!draw.textures[0].texture) return lacksDraws_ = true, false;
+    if (!draw.textures[0].texture) return frame_.missDraw(), false;
   }
-  if (faces.lit() && !(table_.write() && kind.lights.block.data)) return false;
+  if (faces.lit() && !(table_.write(*device_) && kind.lights.block.data)) return false;
   draw.depth = kind.depth, draw.blend = kind.blend;
   return draw.vertices.data && draw.indices.data && draw.constants[0].data && draw.constants[1].data;
 }

@@ -29,32 +29,21 @@ void DeviceGlib::addGroundFamilies(std::vector<gpu::DrawFamily>& all) {
       {.vertex = device::screen::vertex, .pixel = groundShader, .colours = {gpu::Format::BGRA8}, .depth = true});
 }
 
-gpu::Area DeviceGlib::within(const Rect& area) const {
-  const Rect r = intersection(area, {frame_->x, frame_->y, frame_->width, frame_->height});
-  return {r.x - frame_->x, r.y - frame_->y, r.w, r.h};
-}
-
 void DeviceGlib::clear(const Rect& area, uint32_t planes, const float* rgba) {
   if (!frame_) return;
   completePicture();
   const auto colour = std::bit_cast<std::array<uint32_t, 4>>(rgba ? stored(rgba) : Channels{});
   const size_t colours = planes & Colour ? 1 : 0;
-  device_->clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, within(area), {&colour, colours},
+  device_->clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, frame_.partIn(area), {&colour, colours},
                  planes & Depth ? std::optional(0.0f) : std::nullopt,
                  planes & Stencil ? std::optional(uint8_t(0)) : std::nullopt);
 }
 
 void DeviceGlib::fill(const Rect& area, gpu::Draw draw) {
-  const gpu::Area part = within(area);
+  const gpu::Area part = frame_.partIn(area);
   if (part.width < 1 || part.height < 1) return;
   draw.count = 3, draw.targets.depth = frame_->depth.get(), draw.viewport = part;
   device_->draw(draw);
-}
-
-gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use use) {
-  if (!growScratch({use})) return nullptr;
-  gpu::Texture* const copy = frame_->scratch->on(*device_, use);
-  return device_->copy(*copy, 0, 0, picture, {0, 0, frame_->width, frame_->height}) ? copy : nullptr;
 }
 
 void DeviceGlib::recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float) {
@@ -65,7 +54,7 @@ void DeviceGlib::recolourGround(const Rect& area, const Rect& stays, const float
   gpu::Draw draw;
   draw.vertex = &device::screen::vertex, draw.pixel = &groundShader;
   draw.constants[1] = put(colours, std::size(colours), gpu::Until::Flush);
-  draw.textures[0].texture = copyOf(*frame_->colour, DeviceScratch::Picture);
+  draw.textures[0].texture = frame_.copyOf(*frame_->colour, DeviceScratch::Picture);
   if (!draw.constants[1].data || !draw.textures[0].texture) return;
   draw.targets.colours[0] = {frame_->colour.get()};
   draw.depth.test = true;  // passes where nothing was drawn, for that has the depth 0
@@ -95,15 +84,14 @@ void DeviceGlib::beginOwnDepth() {
   completePicture();
   gpu::TextureRef& kept = frame_->keptDepth;
   if (!kept) kept = device_->texture(gpu::infoOf(*frame_->depth));
-  const gpu::Area all{0, 0, frame_->width, frame_->height};
-  ownDepth_ = kept && device_->copy(*kept, 0, 0, *frame_->depth, all);
-  lacksDraws_ |= !ownDepth_;
-  if (ownDepth_) device_->clear({{}, frame_->depth.get()}, all, {}, 0.0f);
+  ownDepth_ = kept && device_->copy(*kept, 0, 0, *frame_->depth, frame_.all());
+  if (!ownDepth_) return frame_.missDraw();
+  device_->clear({{}, frame_->depth.get()}, frame_.all(), {}, 0.0f);
 }
 
 void DeviceGlib::endOwnDepth() {
   if (!ownDepth_ || !frame_) return;
   completePicture();
-  device_->copy(*frame_->depth, 0, 0, *frame_->keptDepth, {0, 0, frame_->width, frame_->height});
+  device_->copy(*frame_->depth, 0, 0, *frame_->keptDepth, frame_.all());
   ownDepth_ = false;
 }

@@ -15,12 +15,6 @@ struct GlyphRun;
 
 namespace device {
 
-// How a depth of Kelvor becomes one of the device.
-struct DepthOfLines {
-  float base = 0, scale = 1;
-  float operator()(float z) const { return base + scale * z; }
-};
-
 // Follows the view of a back end, and makes strokes.
 class LinePlanner final : kelvor::LineReceiver {
  public:

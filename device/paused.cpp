@@ -1,17 +1,19 @@
 // A picture that is shown before all its faces are there has the lines that came so far, and goes on without them.
 #include "device/device_glib.h"
 
+using device::LineGroup;
+
 // Lines that outlast a frame.
 struct DeviceGlib::KeptLines {
   std::vector<LineGroup> groups;
-  std::vector<Projection> projections;  // theirs
+  std::vector<device::Views::Known> views;  // theirs
 
   KeptLines(std::vector<LineGroup> all, const DeviceGlib& glib) : groups(std::move(all)) {
-    for (const LineGroup& group : groups) projections.push_back(glib.projections_[group.kind.projection]);
+    for (const LineGroup& group : groups) views.push_back(glib.views_[group.kind.projection]);
   }
   std::vector<LineGroup> bringTo(DeviceGlib& glib) {
     for (size_t i = 0; i < groups.size(); ++i)
-      groups[i].kind.projection = glib.projectionOf(projections[i].view, projections[i].inverse);
+      groups[i].kind.projection = glib.views_.numberOf(views[i].view, views[i].inverse);
     return std::move(groups);
   }
 };
@@ -32,29 +34,31 @@ struct DeviceGlib::Paused final : PausedLines {
 };
 
 std::unique_ptr<PausedLines> DeviceGlib::takePaintedLines() {
-  if (painted_.empty()) return nullptr;
-  return std::make_unique<Painted>(KeptLines(std::exchange(painted_, {}), *this));
+  if (painter_.painted().empty()) return nullptr;
+  return std::make_unique<Painted>(KeptLines(painter_.takePainted(), *this));
 }
 
 void DeviceGlib::bringPaintedLines(std::unique_ptr<PausedLines> lines) {
-  if (auto* const brought = dynamic_cast<Painted*>(lines.get())) painted_ = brought->lines.bringTo(*this);
+  if (auto* const brought = dynamic_cast<Painted*>(lines.get())) painter_.setPainted(brought->lines.bringTo(*this));
 }
 
 std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
-  if (!frame_ || (!lineGroups_ && painted_.empty() && margin_.picture.empty())) return nullptr;
+  if (!frame_ || (lines_.empty() && painter_.painted().empty() && margin_.picture.empty())) return nullptr;
   DeviceGlib::settle();  // textures may change until it goes on
-  paintGlyphs(std::span(lines_).first(lineGroups_));
-  auto paused = std::make_unique<Paused>(KeptLines({lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_)}, *this),
-                                         KeptLines(painted_, *this));
-  paused->order = order_;
+  paintGlyphs(lines_.all());
+  const std::span<LineGroup> all = lines_.all();
+  auto paused =
+      std::make_unique<Paused>(KeptLines({all.begin(), all.end()}, *this), KeptLines(painter_.painted(), *this));
+  paused->order = lines_.order;
   paused->pass = pass_;
 
-  const size_t groups = std::exchange(lineGroups_, 0);
-  completePicture();
-  const bool kept = paused->picture.keep(*device_, *frame_, {0, 0, frame_->width, frame_->height});
-  lineGroups_ = groups;
-  if (!kept) return lacksDraws_ = true, nullptr;
-  if (groups) wait();
+  bool kept = false;
+  lines_.take(0, [&](std::span<LineGroup>) {  // they go on waiting
+    completePicture();
+    kept = paused->picture.keep(*device_, *frame_, frame_.all());
+  });
+  if (!kept) return frame_.missDraw(), nullptr;
+  if (!lines_.empty()) wait();
   paused->margin = std::exchange(margin_, {});
   return paused;
 }
@@ -64,12 +68,12 @@ void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   if (!paused || !frame_) return;
   completePicture();
   if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
-  lines_ = paused->lines.bringTo(*this), lineGroups_ = lines_.size();
-  painted_ = paused->painted.bringTo(*this);
-  order_ = std::move(paused->order);
+  lines_.set(paused->lines.bringTo(*this));
+  lines_.order = std::move(paused->order);
+  painter_.setPainted(paused->painted.bringTo(*this));
   pass_ = paused->pass;
   margin_ = std::move(paused->margin);
-  if (lineGroups_) wait();
+  if (!lines_.empty()) wait();
 }
 
 int DeviceGlib::flushFrame() {
@@ -80,8 +84,8 @@ int DeviceGlib::flushFrame() {
 void DeviceGlib::keepMargin(const Rect& area, const Rect& around) {
   if (!frame_) return;
   completePicture();
-  margin_.inner = within(area);
-  margin_.picture.keep(*device_, *frame_, within(around));
+  margin_.inner = frame_.partIn(area);
+  margin_.picture.keep(*device_, *frame_, frame_.partIn(around));
 }
 
 void DeviceGlib::putMarginBack() {

@@ -27,12 +27,14 @@ std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces
   if (!samples) return nullptr;
   const RDRenderState& state = *context_->renderState;
   const float pixel = 1 / (state.pixelsPerUnit[0] * (state.def.perspective ? state.def.distance : 1));
-  seenCorners_.assign(faces.begin(), faces.end());
+  std::vector<Vec3f> corners;
+  corners.reserve(faces.size() + 3 * edges.size());
+  corners.assign(faces.begin(), faces.end());
   for (size_t i = 0; i + 1 < edges.size(); i += 2)
-    addLine(edges[i], edges[i + 1], pixel, state.def.perspective, seenCorners_);
+    addLine(edges[i], edges[i + 1], pixel, state.def.perspective, corners);
 
-  gpu::Draw draw = drawIn(kind);
+  gpu::Draw draw = frame_.drawIn(views_, kind);
   draw.targets.depth = frame_->depth.get(), draw.blend = gpu::Blend::NoColour;
   draw.depth.test = true, draw.samples = samples.get();
-  return device::drawPlaces(*device_, viewOf(kind), draw, seenCorners_, device::Depth::Own) ? samples : nullptr;
+  return device::drawPlaces(*device_, views_.of(kind), draw, corners, device::Depth::Own) ? samples : nullptr;
 }

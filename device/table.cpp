@@ -29,10 +29,10 @@ uint32_t Table::find(const Entry& entry) {
   return number - 1;
 }
 
-bool Table::write() {
+bool Table::write(gpu::Device& device) {
   const size_t bytes = entries_.size() * sizeof(Entry);
   if (bytes > records_.size) {
-    const gpu::Slice larger = device_->room(std::bit_ceil(std::max<size_t>(bytes, 4096)), gpu::Until::FrameEnd);
+    const gpu::Slice larger = device.room(std::bit_ceil(std::max<size_t>(bytes, 4096)), gpu::Until::FrameEnd);
     if (!larger.data) return false;
     records_ = larger, written_ = 0;
   }

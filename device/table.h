@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "device/turns.h"
+#include "platform/gpu/gpu.h"
 
 namespace device {
 
@@ -18,13 +18,11 @@ struct Entry {
 
 class Table {
  public:
-  explicit Table(const Turn& device) : device_(device) {}
-
   // The number of an entry, which is added when there is none like it.
   uint32_t find(const Entry& entry);
 
   // Brings all that was added to where shaders read it, until the device's frame ends. False without the memory.
-  bool write();
+  bool write(gpu::Device& device);
   const gpu::Slice& records() const { return records_; }
   // That frame has ended, but something still refers to entries.
   void forgetRecords() { records_ = {}, written_ = 0; }
@@ -34,7 +32,6 @@ class Table {
  private:
   size_t slotOf(const Entry& entry) const;
 
-  const Turn device_;
   std::vector<Entry> entries_;
   std::vector<uint32_t> slots_;  // finds entries by their bits: numbers from 1 on, 0 where none is
   size_t found_ = 0;             // those that have a slot

@@ -49,6 +49,12 @@ inline gpu::Area around(const gpu::Area& a, const gpu::Area& b) {
 // Where points of a parallel view lie on the screen, the middles of pixels at whole numbers. None in perspective.
 std::vector<Vec2f> onScreen(const View& view, std::span<const Vec3f> points);
 
+// How a depth of Kelvor becomes one of the device.
+struct DepthOfLines {
+  float base = 0, scale = 1;
+  float operator()(float z) const { return base + scale * z; }
+};
+
 // Brings pixels back into the view.
 Entry inverseOf(const Projector& projector);
 

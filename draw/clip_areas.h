@@ -3,6 +3,7 @@
 // are drawn again then.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -48,10 +49,18 @@ class ClipAreas {
     now_ = area;
     return *area->faces;
   }
-  // The same again.
-  void beginAgain(Area known) { now_ = std::move(known); }
+  // The same for faces that are there already. Elements by turns begin the same areas again, which keep their marks.
+  template <class PlaceOf>
+  void begin(Faces faces, PlaceOf place) {
+    const auto isAgain = [&](const Area& area) { return area->around == now_ && *area->faces == faces; };
+    if (const auto known = std::ranges::find_if(last_, isAgain); known != last_.end()) return void(now_ = *known);
+    begin(place()) = std::move(faces);
+    constexpr size_t few = 8;
+    if (last_.size() == few) last_.erase(last_.begin());
+    last_.push_back(now_);
+  }
   void end() { now_ = now_ ? Area(now_->around) : nullptr; }
-  void reset() { now_ = nullptr; }
+  void reset() { now_ = nullptr, last_.clear(); }
   // Null: everywhere.
   const Area& now() const { return now_; }
 
@@ -99,4 +108,5 @@ class ClipAreas {
   static constexpr size_t most = 4096;  // that each new one is compared with
   std::vector<Area> marked_[2];         // with each bit, side by side
   Area now_;
+  std::vector<Area> last_;  // those that may begin again
 };
