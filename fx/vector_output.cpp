@@ -90,13 +90,15 @@ void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points, double 
   const EdgeStyle& edge = context_->edge;
   behind.width = std::max<int32_t>(edge.hiddenWidth, 1), behind.style = edge.hiddenStyle;
   hidden_.add(context_->looks, areEdges && edge.hiddenWidth ? &behind : nullptr, int32_t(context_->entryGroup),
-              areEdges, ops, points, passed);
+              areEdges, ops, points, passed, turn);
 }
 
 void VectorSink::sendLines() {
   if (context_->exportState) return;  // clip paths come in between
-  const ExportCallbacks& host = context_->renderState->exports;
+  const RDRenderState& view = *context_->renderState;
+  const ExportCallbacks& host = view.exports;
   while (!fills_.sendCovered(host).empty()) continue;
+  if (view.linesWait()) hidden_.orderAsDrawn(view.def.perspective);
   hidden_.send(host), fills_.sendGlass(host), hidden_.sendAhead(host);
 }
 

@@ -97,7 +97,7 @@ void forEachDash(const ExportLooks& looks, double from, double to, Visit visit) 
 }  // namespace
 
 void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, bool areEdges,
-                      std::span<const uint8_t> ops, const Vec3f* points, double passed) {
+                      std::span<const uint8_t> ops, const Vec3f* points, double passed, uint32_t turn) {
   const auto use = [this](const ExportLooks& l) {
     const size_t last = std::min(looks_.size(), size_t(2));
     for (size_t i = looks_.size() - last; i < looks_.size(); ++i)
@@ -105,9 +105,12 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
     looks_.push_back(l);
     return looks_.size() - 1;
   };
-  Path path{
-      use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id, areEdges, passed, {},
-      false};
+  Path path{use(looks),     hidden ? use(*hidden) : noLooks,
+            ops_.size(),    ops.size(),
+            points_.size(), id,
+            areEdges,       passed,
+            turn,           {},
+            false};
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   size_t count = 0;
   for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
@@ -136,8 +139,8 @@ void HiddenLines::enterLayer(int32_t layer) {
 
 void HiddenLines::clear() {
   faces.clear(), glass.clear(), picture.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
-  around_.clear(), behind_.clear();
-  steps_.clear(), seenPieces_ = {}, hiddenPieces_ = {}, drawn_.clear(), asked_ = 0;
+  around_.clear(), behind_.clear(), rows_.reset();
+  steps_.clear(), seenPieces_ = {}, lowPieces_ = {}, hiddenPieces_ = {}, drawn_.clear(), asked_ = 0;
 }
 
 void HiddenLines::keepFaces() {
@@ -169,6 +172,24 @@ void HiddenLines::forEachLine(const Path& path, Visit visit) {
   end();
 }
 
+void HiddenLines::orderAsDrawn(bool perspective) {
+  std::ranges::stable_sort(paths_, {}, &Path::turn);
+  const auto colour = [this](const Path& path) { return looks_[path.looks].line; };
+  if (perspective || std::ranges::all_of(paths_, [&](const Path& p) { return colour(p) == colour(paths_[0]); })) return;
+  PageBox box;
+  for (const PageBox& some : around_) box.unite(some);
+  rows_.emplace(box);
+  const auto forEachChord = [this](auto visit) {
+    for (const Path& path : paths_)
+      forEachLine(path, [&](size_t) {
+        for (const Chord& c : chords_) visit(c, numberOf(path));
+      });
+  };
+  forEachChord([this](const Chord& c, uint32_t) { rows_->add(c.a, c.b); });
+  rows_->beginNumbers();
+  forEachChord([this](const Chord& c, uint32_t line) { rows_->number(c.a, c.b, line); });
+}
+
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
   send(host, 0, paths_.size());
@@ -179,15 +200,16 @@ void HiddenLines::send(const ExportCallbacks& host, size_t first, size_t end) {
   const Path* waiting = nullptr;  // whose pieces it gets next
   end = std::min(end, paths_.size()), first = std::min(first, end);
   const std::span<Path> paths = std::span(paths_).subspan(first, end - first);
-  const bool showsHidden = std::ranges::any_of(paths, [](const Path& path) { return path.hidden != noLooks; });
-  std::vector<std::pair<const Path*, StyledPieces>> later;
+  const bool inLayers = rows_ || std::ranges::any_of(paths, [](const Path& path) { return path.hidden != noLooks; });
+  std::vector<std::pair<const Path*, StyledPieces>> low, top;
   const auto sendAll = [&] {
     if (!waiting) return;
     if (waiting->hidden != noLooks) hiddenPieces_.send(host, looks_[waiting->hidden], waiting->id), hiddenPieces_ = {};
     const ExportLooks& looks = looks_[waiting->looks];
     if (waiting->areEdges && (looks.inDashes || !looks.isDashed())) seenPieces_.join(chains_);
-    if (showsHidden)
-      later.emplace_back(waiting, std::exchange(seenPieces_, {}));
+    if (lowPieces_.size() > 0) low.emplace_back(waiting, std::exchange(lowPieces_, {}));
+    if (inLayers)
+      top.emplace_back(waiting, std::exchange(seenPieces_, {}));
     else
       seenPieces_.send(host, looks, waiting->id), seenPieces_ = {};
   };
@@ -201,7 +223,8 @@ void HiddenLines::send(const ExportCallbacks& host, size_t first, size_t end) {
     forEachLine(path, [&](size_t firstPoint) { cutLine(path, firstPoint); });
   }
   sendAll();
-  for (const auto& [path, pieces] : later) pieces.send(host, looks_[path->looks], path->id);
+  for (const auto* layer : {&low, &top})
+    for (const auto& [path, pieces] : *layer) pieces.send(host, looks_[path->looks], path->id);
 }
 
 void HiddenLines::sendBehind(const ExportCallbacks& host) {
@@ -259,6 +282,7 @@ void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
   const bool closed = isClosed();
   findSeen({&whole, 1}, closed);
   if (const auto sent = behind_.find(firstPoint); sent != behind_.end()) cutOut(seen_, sent->second);
+  if (rows_) layBelow(path);
   // Where a closed line begins it goes on, unless its pattern begins there.
   const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 &&
                       seen_.back().to == chords_.back().end() && !looks_[path.looks].isDashed();
@@ -272,6 +296,24 @@ void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
     for (const Part& part : hidden_) addPart(part, path, path.hidden, hiddenPieces_);
   }
   if (glass.size() > 0) findAhead(path);
+}
+
+// Takes what runs along behind nearer lines out of what is seen.
+void HiddenLines::layBelow(const Path& path) {
+  std::vector<LineRows::Part> found;
+  for (const Chord& c : chords_)
+    forCommon({c.from, c.end()}, seen_, [&](const Part& part) {
+      const auto at = [&](double place) { return between(c.a, c.b, float((place - c.from) / c.length)); };
+      rows_->find(at(part.from), at(part.to), part.from, part.to, numberOf(path), found);
+    });
+  std::vector<Part> below;
+  for (const LineRows::Part& part : found)
+    if (part.to - part.from >= rows_->least()) below.push_back({part.from, part.to});
+  if (below.empty()) return;
+  join(below, crumb);
+  for (const Part& part : seen_)
+    forCommon(part, below, [&](const Part& common) { addPart(common, path, path.looks, lowPieces_); });
+  cutOut(seen_, below);
 }
 
 // Leaves of the hidden parts what does not run along others.

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "page/face_cover.h"
 #include "page/line_marks.h"
 #include "page/line_pieces.h"
+#include "page/line_rows.h"
 
 class HiddenLines {
  public:
@@ -24,13 +26,15 @@ class HiddenLines {
 
   // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth. `hidden`: how it looks
   // behind faces, or null. Edges that are seen run on into each other. The lines begin so many pixels after their
-  // pattern.
+  // pattern. `turn` is that of their element in the list.
   void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, bool areEdges, std::span<const uint8_t> ops,
-           const Vec3f* points, double passed = 0);
+           const Vec3f* points, double passed = 0, uint32_t turn = 0);
   // Of faces, since the layer began.
   size_t size() const;
   void dropHidden();
   void forgetFaces() { faces.clear(), before_.clear(); }
+  // Puts the lines that wait into the order of displays with edges: see draw/edge_rule.h.
+  void orderAsDrawn(bool perspective);
   // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them. The
   // faces go on hiding what comes later.
   void send(const ExportCallbacks& host);
@@ -50,6 +54,7 @@ class HiddenLines {
     int32_t id;
     bool areEdges;
     double passed;
+    uint32_t turn;
     PageBox box;
     bool isSent = false;
   };
@@ -86,6 +91,8 @@ class HiddenLines {
   void findBehind(Behind what, std::span<const Part> parts, bool closed);
   // Only these parts of the line are looked at.
   void findSeen(std::span<const Part> parts, bool closed);
+  uint32_t numberOf(const Path& path) const { return uint32_t(&path - paths_.data()); }
+  void layBelow(const Path& path);
   void dropDrawn(size_t looks);
   void findAhead(const Path& path);
   // Adds a part of the line in these looks.
@@ -102,12 +109,13 @@ class HiddenLines {
   std::vector<Vec3f> points_;
   std::vector<PageBox> around_;                 // a few paths each
   std::map<size_t, std::vector<Part>> behind_;  // what was sent before pictures, by the first point of its line
+  std::optional<LineRows> rows_;                // where lines lie below others that they run along
 
   // The line that is being cut.
   std::vector<Step> steps_;
   std::vector<Chord> chords_;
   std::vector<Part> hidden_, close_, beside_, seen_, found_;
-  StyledPieces seenPieces_, hiddenPieces_;
+  StyledPieces seenPieces_, lowPieces_, hiddenPieces_;
   LineChains chains_;
   LineMarks drawn_;   // of what is hidden
   double asked_ = 0;  // how often they were looked for

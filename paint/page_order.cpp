@@ -180,6 +180,11 @@ void cutAtClips(Extent& extent, const ClipSetEntry& clipSet, const ViewDefinitio
     extent.along[i + 1] = {float(box.low[i] - view.origin[i]), float(box.high[i] - view.origin[i])};
 }
 
+// A line along a row of pixels or a column covers these.
+void widen(Extent::Reach& reach) {
+  if (reach.high - reach.low < 1) reach.low -= 0.5f, reach.high += 0.5f;
+}
+
 // The range is that of the entry's element, or of a part.
 Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
   ClipSetEntry& clipSet = *entry.clipSet;
@@ -195,6 +200,7 @@ Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
   prepareElement(view.drawContext, &clipSet, &origin.x);
   const double layer = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
   Extent extent = extentOf(record, view.drawContext);
+  widen(extent.across), widen(extent.down);
   cutAtClips(extent, clipSet, view.renderState.def);
   return {{layer, &entry}, extent};
 }

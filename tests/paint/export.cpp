@@ -573,6 +573,21 @@ TEST(Export, DeliversWhatLiesBehindFirst) {
   }
 }
 
+// Along a row of pixels they have no height.
+TEST(Export, DeliversWhatLiesBehindFirstAlsoOfLinesInARow) {
+  Scene scene;
+  for (const double z : {5, -5}) {
+    const double line[] = {5, 20, z, 60, 20, z};
+    scene.element(rd_defineMatSymb(red, red, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  }
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
+  rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+  bindPlot(scene.view);
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  EXPECT_LT(out.str().find("l2"), out.str().find("l1")) << out.str();
+}
+
 // A plate before beams that lie behind each other in a ring, and the cut faces of walls under a section plane.
 TEST(Export, DeliversLastWhatIsBeforeARingOrOnACut) {
   for (const bool cut : {false, true}) {
