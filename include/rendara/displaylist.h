@@ -118,9 +118,9 @@ RD_API void rd_defineClip(RDView* view, uint32_t id, const ClipDefinitionPiece* 
 /* Gives a clip that rd_defineTransClip has made the shapes of an element, as rd_defineTransClipFill does. */
 RD_API void rd_defineClipFill(RDView* view, uint32_t id, RDElement* element);
 /* A transform and a clip under an id; defined anew, they change for all that was assigned under them. With a frame mode
-   the transform's rotation and scale replace those of the clips around it, and what lies under it always faces the eye;
-   transforms within it still move along the axes of the world. `depth_offset` lifts what is flat (2-D elements). So,
-   with mode 1, labels keep their shape in a long section whose heights the root transform stretches. */
+   other than 0 the transform's rotation and scale replace those of the clips around it, and what lies under it always
+   faces the eye; transforms within it still move along the axes of the world. `depth_offset` lifts what is flat (2-D
+   elements). So, with mode 1, labels keep their shape in a long section whose heights the root transform stretches. */
 RD_API void rd_defineTransClip(RDView* view, uint32_t id, int32_t frame_mode, const double* transform,
                                double depth_offset, const ClipDefinitionPiece* definition);
 /* rd_defineTransClip that clips like a window in a screen: it leaves what is seen where the shapes of the element would

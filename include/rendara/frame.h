@@ -22,7 +22,8 @@ typedef void (*RDMilestoneCallback)(const uint16_t* name);
    a call without them; RD_INIT_SOFTWARE holds for good. A call that repeats the window and the upper flags does nothing
    with its lower ones: give RD_INIT_SOFTWARE with the first call. */
 RD_API uint32_t rd_init(RDWindow window, uint32_t flags);
-/* The version of the library. */
+/* The version of the interface that the library keeps to, with its date; find_package and pkg-config have that of the
+   package. */
 RD_API const char* rd_getVersion(void);
 /* Sets the callback with flag 1, takes it back without, and returns what holds now. */
 RD_API RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback);

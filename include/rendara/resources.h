@@ -161,10 +161,13 @@ RD_API int32_t rd_haveRenderMaterial(uint32_t material);
    texels free, for the texture repeats; their shadow is that of the whole face, which option 1 of the material leaves
    out. Names may be null. */
 
-/* A texture that repeats. Its sides become powers of two up to 2048: larger pictures stay sharp as several shapes. */
+/* A texture that repeats, smooth also where one is close to it: for patterns, and photos on faces. Along its sides the
+   opposite one mixes in, for half a texel, which the mapping of a photo can leave out. Its sides become powers of two
+   up to 2048: larger pictures stay sharp as several shapes. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                              uint32_t format, const void* texels);
-/* A texture that shows once, smoothed only where it is seen smaller, for images that are put together from several. */
+/* A texture that shows once, for images that are put together from several: no seams are seen between them. It is
+   smoothed only where it is seen smaller: closely its texels are squares. */
 RD_API void rd_defineTile(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                           uint32_t format, const void* texels);
 /* rd_defineTile from a part of a larger image, whose rows are `row_bytes` long. */

@@ -106,7 +106,9 @@ RD_API int32_t rd_defineCamera(RDView* view, const double* eye, const double* di
                                double right, double bottom, double top, double near_distance, double far_distance,
                                double projection_distance, int32_t perspective);
 /* After a definition that returned 110: moves the picture, to a whole pixel, and paints the parts that came into view,
-   or all while something is still to paint, and after elements moved or went. 116: less than a pixel moved. */
+   or all while something is still to paint, and after elements moved or went. 116: less than a pixel moved. What was
+   drawn at once over the picture, as a highlight, moves along: begin with rd_scrollFrame(view, 4, 9) from the copy that
+   was saved before it, save that anew, and draw it again. */
 RD_API int32_t rd_scroll(RDView* view);
 /* rd_scroll that asks a callback after every half second. */
 RD_API int32_t rd_scrollCB(RDView* view, RDProgressCallback callback);
@@ -152,10 +154,11 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
    rd_viewWireframe's flag 1, with what was painted before them. Texts and glass of plans come later, unless the list
    has attribute 1 or 0x200: on them nearer lines have rims in the colour of what lies below. They blend like light: the
    squares of the bytes add up, not the bytes. Others: 8 world widths are never too thin to be seen; 0x40 no edges where
-   clips cut; 0x800 text is painted with its element; 0x1000 fills of rd_beginElement2d have soft borders; 0x2000 white
-   is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white from colour tables only;
-   0x10000 line patterns are anchored to the screen, as those of edges always are: they break where rd_scroll adds to
-   the picture. */
+   clips cut; 0x800 text is painted with its element; 0x1000 fills of rd_beginElement2d that show no outline have it all
+   the same, outside Phong display, half clear but in plans whose list has attribute 1 or 0x200: it reaches half its
+   width beyond them; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000
+   white from colour tables only; 0x10000 line patterns are anchored to the screen, as those of edges always are: they
+   break where rd_scroll adds to the picture. */
 RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
 /* The attributes that rd_setDispListAttributes explains. */
 RD_API uint32_t rd_getDispListAttributes(RDView* view);
@@ -256,15 +259,15 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
    before its roof. Of fills in one plane the one that was assigned last is on top, below texts and, in plans, glass,
    hatches and icons; other windows show these on top as well, so lift them off their plane there. Highlights of mode 2
    come at the end. Except in wireframe display lines, then glass follow after the fills, and only what is seen of them;
-   where the window shows hidden edges, these come with their own width and style. Where it shows only lines of solids,
-   fills have the colour of the paper, and come once, over what is not cut: pictures, texts, and what was drawn in
-   another order than that of depth. */
+   with edges the lines are in the order of their assignment, as in the window; where the window shows hidden edges,
+   these come with their own width and style. Where it shows only lines of solids, fills have the colour of the paper,
+   and come once, over what is not cut: pictures, texts, and what was drawn in another order than that of depth. */
 
 /* A path: op codes with their points (x and y for each, y up from the bottom of the page) and the id of the element.
    "m" moves and "l" draws a line to one point, "c" draws a cubic curve with three, "h" closes and takes none. The count
    is that of the op codes. A path can hold many lines or polygons. Fill once for each "h", by the even-odd rule: all
    since the last "h" is one polygon with its holes, which close by themselves. In one fill they would cut holes into
-   each other. Many viewers show hairlines between polygons that touch: draw their outlines too, 0.3 pixel wide in the
+   each other. Many viewers show hairlines between polygons that touch: draw their outlines too, 0.7 pixel wide in the
    colour of the fill. A line of one "l" that leads nowhere is a dot.
    Lines with a width in pixels come as their middle, in curves: width, style and caps are the host's work. Those with a
    width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within the clips
@@ -277,7 +280,9 @@ typedef void (*RDExportPopState)(void);
    highest byte. The width is in pixels, with rd_setRasterLineScale in it. A bit of `style` is one pixel long, times
    that scale, from the highest bit on. Of a line that is seen only from some place on, `style` is turned by the bits
    before it, so that dashes meet on neighbouring sheets; dash lengths of an extended symbology begin anew there. Edges
-   under rd_setEdgePatternScale come as their dashes, each a solid line. */
+   under rd_setEdgePatternScale come as their dashes, each a solid line. In windows the pattern of a line that is wider
+   than a pixel and has no finishes runs round the outside of its turns: after one it is ahead by the width times the
+   sine of half the angle, at a right one by 0.7 widths. */
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
                                   int32_t material_id);
 /* A string: for each character its code, 0 where the font has no glyph, its position, and the directions in which the
@@ -323,7 +328,9 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
    and its soft borders get darker: put the saved picture back first. Flags and rectangle are those of rd_paint.
    Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and rd_resetView do nothing. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
-/* Begins a picture of light, not of colours: rdi_endPaint measures it, and the tones of the next pictures follow. */
+/* Begins a picture of light, not of colours, which the host draws: the elements of the view are not in it. rdi_endPaint
+   measures it, and the tones of the next pictures follow. rd_getLuminanceValues has the answer in the unit of the
+   lights' colours: a white face squarely before a light of 1 has about 1.5. */
 RD_API int32_t rdi_beginPaintMetered(RDView* view);
 /* Begins a part of a page, from its top left corner, counted from the top. `partial` goes on with the last one. */
 RD_API int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size);
