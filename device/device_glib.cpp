@@ -31,7 +31,7 @@ bool DeviceGlib::makeShaders(std::initializer_list<gpu::Shader> shaders, const c
   for (const gpu::Shader& shader : shaders) {
     if (device_->prepare(shader)) continue;
     all = false;
-    if (settings().glstats) rd_log("\n  Create of Shader %s Failed\n", shader.name);
+    if (settings().glstats) rd_log("\n  Create of Shader %s Failed  sts = %d\n", shader.name, device_->failure());
   }
   if (!all && settings().glstats) rd_log("\nCreate of %s Glib Failed\n\n\n", backEnd);
   return all;

@@ -49,7 +49,8 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
     larger[use] = makeEmpty(device, info);
     if (larger[use]) continue;
     if (settings().glstats)
-      rd_log("\n  Create of %s Texture Failed at width %d height %d\n", kinds[use].name, info.width, info.height);
+      rd_log("\n  Create of %s Texture Failed at width %d height %d  sts = %d\n", kinds[use].name, info.width,
+             info.height, device.failure());
     return false;
   }
   textures_ = std::move(larger);

@@ -23,7 +23,12 @@ class Table {
 
   // Brings all that was added to where shaders read it, until the device's frame ends. False without the memory.
   bool write(gpu::Device& device);
-  const gpu::Slice& records() const { return records_; }
+  // Only what was brought: draws may read that while more follows.
+  gpu::Slice records() const {
+    gpu::Slice brought = records_;
+    brought.size = uint32_t(written_ * sizeof(Entry));
+    return brought;
+  }
   // That frame has ended, but something still refers to entries.
   void forgetRecords() { records_ = {}, written_ = 0; }
   // Nothing does: forgets all.

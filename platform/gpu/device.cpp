@@ -1,6 +1,7 @@
 // The layer's device: checks what callers ask for, so that the driver sees only what it can do.
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
@@ -51,12 +52,32 @@ struct Living {
   }
 };
 
+bool isInside(const Area& area, int32_t width, int32_t height) {
+  const auto fits = [](int32_t from, int32_t length, int32_t size) {
+    return from >= 0 && length > 0 && int64_t(from) + length <= size;
+  };
+  return fits(area.x, area.width, width) && fits(area.y, area.height, height);
+}
+bool holds(const Texture& texture, const Area& area, Part part) {
+  const TextureInfo& info = texture.info;
+  return part.level >= 0 && part.level < info.levels && part.slice >= 0 && part.slice < std::max(info.slices, 1) &&
+         isInside(area, std::max(info.width >> part.level, 1), std::max(info.height >> part.level, 1));
+}
+bool canBe(const TextureInfo& info, const Limits& limits) {
+  const int32_t longer = std::max(info.width, info.height);
+  return info.format != Format::None && info.format != Format::RGB32F && info.width > 0 && info.height > 0 &&
+         longer <= limits.texture && info.levels > 0 && info.levels <= int32_t(std::bit_width(uint32_t(longer))) &&
+         info.slices >= 0 && info.slices <= limits.slices && (info.format != Format::DepthStencil || info.target);
+}
+
 bool isTarget(const Texture* texture, const Targets& targets) {
   return texture == targets.depth ||
          std::ranges::find(targets.colours, texture, &Target::texture) != targets.colours.end();
 }
 
 }  // namespace
+
+const TextureInfo& infoOf(const Texture& texture) { return texture.info; }
 
 struct Device::Impl {
   Core core{};
@@ -119,7 +140,8 @@ bool Device::owns(const Texture& texture) const { return impl_->owns(texture); }
 
 TextureRef Device::texture(const TextureInfo& info) {
   Impl& d = *impl_;
-  if (d.core.lost() || d.core.provoked.fails(Call::Texture)) return nullptr;
+  d.core.failure = 0;
+  if (d.core.lost() || !canBe(info, d.core.limits) || d.core.provoked.fails(Call::Texture)) return nullptr;
   TextureRef made = d.textures.make(info);
   if (made && d.core.provoked.patternedMemory && d.recording.open()) d.recording.fill(*made);
   return made;
@@ -135,13 +157,13 @@ Slice Device::room(size_t bytes, Until until) {
 
 bool Device::write(Texture& to, const Area& area, const void* pixels, size_t pitch, Part part) {
   Impl& d = *impl_;
-  if (!d.owns(to) || to.isDepth() || !to.holds(area, part) || !d.recording.open()) return false;
+  if (!d.owns(to) || to.isDepth() || !holds(to, area, part) || !d.recording.open()) return false;
   return d.recording.write(to, area, part, pixels, pitch);
 }
 
 bool Device::read(Texture& from, const Area& area, void* pixels, size_t pitch, Part part) {
   Impl& d = *impl_;
-  if (!d.owns(from) || !from.holds(area, part) || d.core.provoked.fails(Call::Read) || !d.recording.open())
+  if (!d.owns(from) || !holds(from, area, part) || d.core.provoked.fails(Call::Read) || !d.recording.open())
     return false;
   if (!d.recording.read(from, area, part) || !d.submit() || !d.recording.fetch(pixels, pitch)) return false;
   if (d.hasDrawn) Living::waitAtExit();
@@ -151,16 +173,16 @@ bool Device::read(Texture& from, const Area& area, void* pixels, size_t pitch, P
 bool Device::copy(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area, Part toPart, Part fromPart) {
   Impl& d = *impl_;
   if (&to == &from || !d.owns(to) || !d.owns(from) || to.info.format != from.info.format ||
-      !from.holds(area, fromPart) || !to.holds({x, y, area.width, area.height}, toPart) || !d.recording.open())
+      !holds(from, area, fromPart) || !holds(to, {x, y, area.width, area.height}, toPart) || !d.recording.open())
     return false;
   d.recording.copy(to, x, y, toPart, from, area, fromPart);
   return true;
 }
 
-bool Device::present(Texture& picture, const Area& whole, const Area& part, uintptr_t window, bool waits) {
+bool Device::present(Texture& texture, const Area& picture, uintptr_t window, bool waits) {
   Impl& d = *impl_;
-  return d.owns(picture) && picture.holds(whole, {}) && picture.holds(part, {}) && d.recording.open() &&
-         d.recording.present(picture, whole, part, window, waits);
+  return d.owns(texture) && holds(texture, picture, {}) && d.recording.open() &&
+         d.recording.present(texture, picture, window, waits) && d.submit();
 }
 
 // Whether the device can draw to them.
@@ -181,11 +203,11 @@ bool Device::Impl::fits(const Targets& targets) const {
 bool Device::clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,
                    std::optional<float> depth, std::optional<uint8_t> stencil) {
   Impl& d = *impl_;
-  if (!d.fits(targets) || (targets.depth && !targets.depth->holds(area, {})) ||
+  if (!d.fits(targets) || (targets.depth && !holds(*targets.depth, area, {})) ||
       (depth && !(*depth >= 0 && *depth <= 1)))
     return false;
   for (const Target& target : targets.colours)
-    if (target.texture && !target.texture->holds(area, {})) return false;
+    if (target.texture && !holds(*target.texture, area, {})) return false;
   return d.recording.open() && d.recording.clear(targets, area, colours, depth, stencil);
 }
 
@@ -254,7 +276,10 @@ Totals Device::totals() const {
   return now;
 }
 
-bool Device::prepare(const Shader& shader) { return !impl_->core.lost() && impl_->pipelines.prepare(shader); }
+bool Device::prepare(const Shader& shader) {
+  impl_->core.failure = 0;
+  return !impl_->core.lost() && impl_->pipelines.prepare(shader);
+}
 
 // Drivers make some of it only when they draw: so the draw is made, with a corner of zeros and nothing to be seen.
 bool Device::prepare(const Draw& draw) {
@@ -325,6 +350,8 @@ Loss Device::loss() const {
   impl_->core.lost();
   return impl_->core.loss;
 }
+
+int32_t Device::failure() const { return impl_->core.failure; }
 
 void Device::lose(Loss reason) { impl_->core.loss = reason; }
 void Device::fail(Call call, int32_t after, std::string_view shader) {

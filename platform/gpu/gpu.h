@@ -211,11 +211,11 @@ class Device {
   // Between textures of one format; depth goes with its stencil.
   bool copy(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area, Part toPart = {}, Part fromPart = {});
 
-  // Shows a part of a picture in a window of the system, without a way through memory. The picture is the area `whole`
-  // and as large as the window's inside; what the host has drawn beside the part stays. `waits` for the screen, once
-  // for all windows that are shown by turns. False where the window has no such way or another size, or shows nothing
-  // yet and the part is not the whole: then read the pixels and draw them there, which is always allowed.
-  bool present(Texture& picture, const Area& whole, const Area& part, uintptr_t window, bool waits = true);
+  // Shows a picture (BGRA8) in a window of the system, without a way through memory. It is that area of the texture,
+  // and as large as the window's inside. `waits` for the screen, once for all windows that are shown by turns. False
+  // where the window has another size or no such way: then read the pixels and draw them there. That is always allowed,
+  // and the way for parts of a picture, beside which a host may have drawn.
+  bool present(Texture& texture, const Area& picture, uintptr_t window, bool waits = true);
 
   // Colours as the target's format has them: the bits of floats, or whole numbers. Further targets stay as they are.
   bool clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,
@@ -246,6 +246,7 @@ class Device {
   Totals totals() const;
 
   Loss loss() const;
+  int32_t failure() const;  // the system's code for why the last texture or shader was not made; 0 for other reasons
 
   // For tests.
   void lose(Loss reason);

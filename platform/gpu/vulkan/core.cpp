@@ -24,7 +24,9 @@ bool Core::start(const Adapter& adapter) {
             .viewportFrom = offers.viewportBoundsRange[0],
             .viewportTo = offers.viewportBoundsRange[1],
             .records = offers.maxStorageBufferRange,
-            .constants = offers.maxUniformBufferRange};
+            .constants = offers.maxUniformBufferRange,
+            .texture = int32_t(offers.maxImageDimension2D),
+            .slices = int32_t(offers.maxImageArrayLayers)};
   targetCount = adapter.level >= 11 ? 4 : 1;
   depthFormat = adapter.depthBits >= 32 ? VK_FORMAT_D32_SFLOAT_S8_UINT : VK_FORMAT_D24_UNORM_S8_UINT;
   mostAnisotropy = offered.features.samplerAnisotropy ? offers.maxSamplerAnisotropy : 1;
@@ -79,6 +81,7 @@ bool Core::lost() {
 }
 
 bool Core::good(VkResult result) {
+  if (result < 0) failure = result;
   if (result == VK_ERROR_DEVICE_LOST && loss == Loss::None) loss = Loss::Hung;
   return result >= 0;
 }

@@ -1,6 +1,8 @@
 // What all files of a device share: Vulkan's calls, its limits, how far the GPU is, and why the device is lost.
 #pragma once
 
+#include <atomic>
+
 #include "platform/gpu/background.h"
 #include "platform/gpu/limits.h"
 #include "platform/gpu/provoked.h"
@@ -28,7 +30,8 @@ struct Core {
   bool recording = false;  // the next submission has begun
 
   Loss loss = Loss::None;
-  bool stuck = false;  // the GPU answers no more: waiting for it could last for ever
+  std::atomic<int32_t> failure = 0;  // what Vulkan said of the last call that failed
+  bool stuck = false;                // the GPU answers no more: waiting for it could last for ever
   const uint32_t born = forks();
   Provoked provoked;
   uint64_t memoryUsed = 0;  // by textures and lent memory

@@ -64,7 +64,9 @@ const Maker::Module* Maker::module(const Shader& shader) {
   const VkShaderModuleCreateInfo info{.sType = VK_STRUCTURE_TYPE_SHADER_MODULE_CREATE_INFO,
                                       .codeSize = shader.code.size_bytes(),
                                       .pCode = shader.code.data()};
-  return core_.vk.CreateShaderModule(core_.device, &info, nullptr, &made.handle) ? nullptr : &made;
+  const VkResult result = core_.vk.CreateShaderModule(core_.device, &info, nullptr, &made.handle);
+  if (result) core_.failure = result;
+  return result ? nullptr : &made;
 }
 
 Pipeline Maker::make(const DrawFamily& draw) {

@@ -23,23 +23,8 @@ const FormatRow& row(Format format) {
   return rows[size_t(format)];
 }
 
-const TextureInfo& infoOf(const Texture& texture) { return texture.info; }
-
-bool Texture::holds(const Area& area, Part part) const {
-  const auto inside = [&](int32_t from, int32_t length, int32_t size) {
-    return from >= 0 && length > 0 && int64_t(from) + length <= std::max(size >> part.level, 1);
-  };
-  return part.level >= 0 && part.level < info.levels && part.slice >= 0 && part.slice < std::max(info.slices, 1) &&
-         inside(area.x, area.width, info.width) && inside(area.y, area.height, info.height);
-}
-
 TextureRef Textures::make(const TextureInfo& info) {
   const bool isDepth = info.format == Format::DepthStencil;
-  const int32_t largest = int32_t(core.offers.maxImageDimension2D), longer = std::max(info.width, info.height);
-  if (info.format == Format::None || info.format == Format::RGB32F || info.width < 1 || info.height < 1 ||
-      longer > largest || info.levels < 1 || info.levels > int32_t(std::bit_width(uint32_t(longer))) ||
-      info.slices < 0 || info.slices > int32_t(core.offers.maxImageArrayLayers) || (isDepth && !info.target))
-    return nullptr;
   auto made = std::make_unique<Texture>();
   const AtExit undo([&] {
     if (made) destroy(*made);

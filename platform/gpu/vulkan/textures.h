@@ -31,8 +31,6 @@ class Texture {
   VkImageAspectFlags aspects() const {
     return isDepth() ? VK_IMAGE_ASPECT_DEPTH_BIT | VK_IMAGE_ASPECT_STENCIL_BIT : VK_IMAGE_ASPECT_COLOR_BIT;
   }
-  // Whether the area lies inside.
-  bool holds(const Area& area, Part part) const;
 };
 
 struct Textures {

@@ -1,4 +1,4 @@
-// A device of Mesa's software driver, and a shape to draw.
+// A device of the software driver, and a shape to draw.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -41,7 +41,7 @@ class GpuTest : public testing::Test {
 
   void SetUp() override {
     const std::vector<Adapter> found = adapters(true);
-    if (found.empty()) GTEST_SKIP() << "no Vulkan driver";
+    if (found.empty()) GTEST_SKIP() << "no driver is installed";
     start(found.back());
   }
   void start(const Adapter& adapter) {

@@ -1,0 +1,12 @@
+// The driver's device behind an adapter.
+#pragma once
+
+#include "platform/gpu/direct3d/com.h"
+#include "platform/gpu/gpu.h"
+
+namespace gpu {
+
+// Null when the system has no such adapter now, or its driver makes none.
+Ref<ID3D11Device> deviceOf(const Adapter& adapter);
+
+}  // namespace gpu
