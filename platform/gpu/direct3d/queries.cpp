@@ -18,10 +18,15 @@ Ref<ID3D11Query> Queries::make(D3D11_QUERY kind) {
   return made;
 }
 
+// Where the GPU is through, what it has counted may still be on its way for a moment.
 template <class T>
 bool Queries::read(const Ref<ID3D11Query>& query, uint64_t until, T& result) {
-  return query && !core_.lost() && !core_.provoked.stalledQueries && core_.isThrough(until) &&
-         core_.context->GetData(query.get(), &result, sizeof result, D3D11_ASYNC_GETDATA_DONOTFLUSH) == S_OK;
+  if (!query || core_.lost() || core_.provoked.stalledQueries || !core_.isThrough(until)) return false;
+  constexpr uint64_t longest = 100;  // ms
+  for (const uint64_t start = GetTickCount64();; SwitchToThread()) {
+    const HRESULT got = core_.context->GetData(query.get(), &result, sizeof result, D3D11_ASYNC_GETDATA_DONOTFLUSH);
+    if (got != S_FALSE || GetTickCount64() - start > longest) return got == S_OK;
+  }
 }
 
 bool Queries::begin(Samples& counted) {
