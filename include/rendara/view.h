@@ -281,8 +281,8 @@ typedef void (*RDExportPopState)(void);
    that scale, from the highest bit on. Of a line that is seen only from some place on, `style` is turned by the bits
    before it, so that dashes meet on neighbouring sheets; dash lengths of an extended symbology begin anew there. Edges
    under rd_setEdgePatternScale come as their dashes, each a solid line. In windows the pattern of a line that is wider
-   than a pixel and has no finishes runs round the outside of its turns: after one it is ahead by the width times the
-   sine of half the angle, at a right one by 0.7 widths. */
+   than a pixel and has no finishes runs round the outside of its turns: after one it is ahead by its width, of smooth
+   lines 2 pixels more, times the sine of half the angle: at a right one by 0.7 of that. */
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
                                   int32_t material_id);
 /* A string: for each character its code, 0 where the font has no glyph, its position, and the directions in which the
