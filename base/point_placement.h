@@ -23,21 +23,15 @@ class PointPlacement {
 
   // Many points, two at a time: that takes less than floats do. All sums run as above.
   void operator()(size_t n, const Vec3f* points, Vec3f* out) const {
-    __m128d m[3][4];
-    for (size_t k = 0; k < 3; ++k) {
-      for (size_t i = 0; i < 3; ++i) m[k][i] = _mm_set1_pd(turn_[k][i]);
-      m[k][3] = _mm_set1_pd(origin_[k]);
-    }
+    const Row rows[] = {{turn_[0], origin_.x}, {turn_[1], origin_.y}, {turn_[2], origin_.z}};
     size_t i = 0;
     for (; i + 2 <= n; i += 2) {
       const Vec3f &p = points[i], &q = points[i + 1];
       const __m128d first = pairAt(&p.x), second = pairAt(&q.x);
       const __m128d x = _mm_unpacklo_pd(first, second), y = _mm_unpackhi_pd(first, second);
       const __m128d z = _mm_cvtps_pd(_mm_unpacklo_ps(_mm_load_ss(&p.z), _mm_load_ss(&q.z)));
-      const auto along = [&](const __m128d(&row)[4]) {
-        return _mm_cvtpd_ps(row[0] * x + row[1] * y + row[2] * z + row[3]);
-      };
-      const __m128 xy = _mm_unpacklo_ps(along(m[0]), along(m[1])), depths = along(m[2]);
+      const auto along = [&](const Row& r) { return _mm_cvtpd_ps(r.x * x + r.y * y + r.z * z + r.origin); };
+      const __m128 xy = _mm_unpacklo_ps(along(rows[0]), along(rows[1])), depths = along(rows[2]);
       _mm_storel_pi(reinterpret_cast<__m64*>(&out[i].x), xy), _mm_store_ss(&out[i].z, depths);
       _mm_storeh_pi(reinterpret_cast<__m64*>(&out[i + 1].x), xy);
       _mm_store_ss(&out[i + 1].z, _mm_shuffle_ps(depths, depths, 1));
@@ -46,6 +40,11 @@ class PointPlacement {
   }
 
  private:
+  struct Row {
+    __m128d x, y, z, origin;
+    Row(const Vec3d& row, double o)
+        : x(_mm_set1_pd(row.x)), y(_mm_set1_pd(row.y)), z(_mm_set1_pd(row.z)), origin(_mm_set1_pd(o)) {}
+  };
   static __m128d pairAt(const float* p) {
     return _mm_cvtps_pd(_mm_loadl_pi(__m128{}, reinterpret_cast<const __m64*>(p)));
   }
