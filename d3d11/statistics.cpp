@@ -152,8 +152,9 @@ void Statistics::awaitQueries(bool shown) {
   if (!device_->finish()) return;
   const Stopwatch wait;
   std::optional<double> time;
+  gpu::Device::Told told;
   for (;; std::this_thread::yield()) {
-    if (timing && !time) time = device_->milliseconds(start_, end);
+    if (timing && !time) time = device_->milliseconds(start_, end, &told);
     if (counting && !now_.work) now_.work = device_->work();
     if (time.has_value() == timing && now_.work.has_value() == counting) break;
     if (wait.elapsedMs() < longest) continue;
@@ -162,7 +163,7 @@ void Statistics::awaitQueries(bool shown) {
       rd_log(
           "Query Timeout in PresentCalled (%9.3lf ms) - actual %d haveTS1 %d haveTS2 %d haveTSDJ %d "
           "havePipeStats %d  firstMS %9.3f  delta %9.3f\n\n",
-          watch_.elapsedMs(), shown, time.has_value(), time.has_value(), time.has_value(), now_.work.has_value(),
+          watch_.elapsedMs(), shown, told.from, told.to, told.rate, now_.work.has_value(),
           watch_.elapsedMs() - now_.cpuTime - wait.elapsedMs(), wait.elapsedMs());
     break;
   }
@@ -195,14 +196,15 @@ DrawSpeed Statistics::measure(int32_t width, int32_t height) {
     const uint32_t start = device_->mark();
     for (int i = 0; i < count; ++i) device_->draw(draw);
     const uint32_t end = device_->mark();
+    gpu::Device::Told told;
     device_->flush();
     for (; device_->loss() == gpu::Loss::None; std::this_thread::yield()) {
-      if (const std::optional<double> ms = device_->milliseconds(start, end); ms && *ms > 0)
+      if (const std::optional<double> ms = device_->milliseconds(start, end, &told); ms && *ms > 0)
         return float(double(width) * height * count / (*ms * 1000));
       if (watch.elapsedMs() < longest) continue;
       if (tells)
         rd_log("Query Timeout in GetDrawSpeed%s (%11.3lf ms) - haveTS1 %d haveTS2 %d haveTSDJ %d\n", test,
-               watch.elapsedMs(), 0, 0, 0);
+               watch.elapsedMs(), told.from, told.to, told.rate);
       break;
     }
     return std::nullopt;

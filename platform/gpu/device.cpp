@@ -339,7 +339,12 @@ bool Device::finish() {
 std::shared_ptr<Samples> Device::samples() { return impl_->queries.samples(); }
 std::optional<uint64_t> Device::count(const Samples& samples) { return impl_->queries.count(samples); }
 uint32_t Device::mark() { return impl_->recording.open() ? impl_->recording.mark() : 0; }
-std::optional<double> Device::milliseconds(uint32_t from, uint32_t to) { return impl_->queries.milliseconds(from, to); }
+std::optional<double> Device::milliseconds(uint32_t from, uint32_t to, Told* told) {
+  Told now;
+  const std::optional<double> time = impl_->queries.milliseconds(from, to, now);
+  if (told) *told = now;
+  return time;
+}
 bool Device::startWork() { return impl_->recording.open() && impl_->recording.countWork(true); }
 void Device::endWork() {
   if (impl_->recording.open()) impl_->recording.countWork(false);

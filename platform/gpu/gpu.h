@@ -238,7 +238,11 @@ class Device {
   std::shared_ptr<Samples> samples();
   std::optional<uint64_t> count(const Samples& samples);  // none until the GPU is through
   uint32_t mark();                                        // a point in time, of the last 1,024
-  std::optional<double> milliseconds(uint32_t from, uint32_t to);
+  // None until the GPU has told all: both times, and the rate of their clock.
+  struct Told {
+    bool from = false, to = false, rate = false;
+  };
+  std::optional<double> milliseconds(uint32_t from, uint32_t to, Told* told = nullptr);
   bool startWork();  // begins to count anew; false when the driver cannot
   void endWork();
   std::optional<Work> work();

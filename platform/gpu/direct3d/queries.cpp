@@ -69,14 +69,13 @@ void Queries::submitted() {
   rate_ = {};
 }
 
-std::optional<double> Queries::milliseconds(uint32_t from, uint32_t to) {
+std::optional<double> Queries::milliseconds(uint32_t from, uint32_t to, Device::Told& told) {
   if (from >= markCount || to >= markCount) return std::nullopt;
   uint64_t start = 0, end = 0;
   D3D11_QUERY_DATA_TIMESTAMP_DISJOINT rate{};
   const Mark &first = marks_[from], &last = marks_[to];
-  if (!read(first.time, first.until, start) || !read(last.time, last.until, end) ||
-      !read(last.rate, last.until, rate) || rate.Disjoint || !rate.Frequency)
-    return std::nullopt;
+  told = {read(first.time, first.until, start), read(last.time, last.until, end), read(last.rate, last.until, rate)};
+  if (!told.from || !told.to || !told.rate || rate.Disjoint || !rate.Frequency) return std::nullopt;
   return double(end - start) * 1e3 / double(rate.Frequency);
 }
 

@@ -25,7 +25,7 @@ class Queries {
 
   uint32_t mark();
   void submitted();
-  std::optional<double> milliseconds(uint32_t from, uint32_t to);
+  std::optional<double> milliseconds(uint32_t from, uint32_t to, Device::Told& told);
 
   bool startWork();
   void endWork();

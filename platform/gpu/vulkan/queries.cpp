@@ -81,11 +81,14 @@ uint32_t Queries::mark(VkCommandBuffer commands) {
   return slot;
 }
 
-std::optional<double> Queries::milliseconds(uint32_t from, uint32_t to) {
+std::optional<double> Queries::milliseconds(uint32_t from, uint32_t to, Device::Told& told) {
+  const auto time = [&](uint32_t mark, uint64_t& value) {
+    return timePool_ && mark < timeCount && read(timePool_, mark, timeUntil_[mark], value);
+  };
   uint64_t start = 0, end = 0;
-  if (!timePool_ || from >= timeCount || to >= timeCount || !read(timePool_, from, timeUntil_[from], start) ||
-      !read(timePool_, to, timeUntil_[to], end))
-    return std::nullopt;
+  told = {time(from, start), time(to, end)};
+  told.rate = told.to;  // it is always the same
+  if (!told.from || !told.to) return std::nullopt;
   const uint64_t kept = core_.timeBits < 64 ? (uint64_t(1) << core_.timeBits) - 1 : ~uint64_t(0);
   return double((end - start) & kept) * double(core_.offers.timestampPeriod) / 1e6;
 }

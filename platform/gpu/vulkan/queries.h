@@ -37,7 +37,7 @@ class Queries {
   std::optional<uint64_t> count(const Samples& counted);
 
   uint32_t mark(VkCommandBuffer commands);
-  std::optional<double> milliseconds(uint32_t from, uint32_t to);
+  std::optional<double> milliseconds(uint32_t from, uint32_t to, Device::Told& told);
 
   bool startWork();
   void endWork() { counting_ = false; }

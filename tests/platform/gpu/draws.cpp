@@ -198,6 +198,9 @@ TEST_F(GpuTest, PixelsWorkAndTimeAreCounted) {
   EXPECT_EQ(device->count(*other), uint64_t(size * size));
   EXPECT_EQ(device->count(*device->samples()), 0u);
   EXPECT_GT(device->milliseconds(start, end).value_or(0), 0);
+  Device::Told told;
+  EXPECT_FALSE(device->milliseconds(end, device->mark(), &told));
+  EXPECT_TRUE(told.from && !told.to);
   const std::optional<Work> work = device->work();
   ASSERT_EQ(work.has_value(), counts);
   if (!work) return;
