@@ -57,6 +57,12 @@ struct PciIds {
   }
   bool operator==(const PciIds&) const = default;
 };
+void identify(SystemInfo::Adapter& adapter, const std::string& pciIdText) {
+  const PciIds ids(pciIdText);
+  adapter.pciIdText = pciIdText;
+  adapter.vendorId = ids.vendor, adapter.deviceId = ids.device;
+  adapter.subsysId = ids.subsystem, adapter.revision = ids.revision;
+}
 
 // Number of the adapter with these ids, from 1. One that is not recorded is added; 0 when there is no room.
 int32_t findOrAddAdapter(SystemInfo& info, const std::string& pciIdText) {
@@ -68,10 +74,7 @@ int32_t findOrAddAdapter(SystemInfo& info, const std::string& pciIdText) {
   });
   if (found != all.end()) return int32_t(found - all.begin()) + 1;
   if (all.size() == SystemInfo::maxAdapters) return 0;
-  SystemInfo::Adapter& added = all.emplace_back();
-  added.pciIdText = pciIdText;
-  added.vendorId = ids.vendor, added.deviceId = ids.device;
-  added.subsysId = ids.subsystem, added.revision = ids.revision;
+  identify(all.emplace_back(), pciIdText);
   return int32_t(all.size());
 }
 
@@ -141,15 +144,18 @@ void readDevices(SystemInfo& info, const gpu::Listing& listing) {
     info.library.runtime = std::max(info.library.runtime, device.runtime);
     if (device.monitors.empty()) continue;
     if (monitors += device.monitors.size(); monitors > SystemInfo::maxMonitors) info.errors |= 0x2;
+    const auto monitor = std::ranges::find(info.monitors, device.monitors[0], &SystemInfo::Monitor::handle);
+    int32_t number = monitor != info.monitors.end() ? monitor->adapter : 0;
     Machine::Adapter card;
     card.vendorId = device.vendor, card.deviceId = device.device;
     card.subsysId = device.subsystem, card.revision = device.revision;
-    const int32_t number = findOrAddAdapter(info, card.pciIdText());
+    if (!number) number = findOrAddAdapter(info, card.pciIdText());
     if (!number) {
       info.errors |= 0x1;
       continue;
     }
     SystemInfo::Adapter& adapter = info.adapters[size_t(number) - 1];
+    if (!adapter.vendorId) identify(adapter, card.pciIdText()), adapter.description.clear();
     if (adapter.description.empty()) adapter.description = device.name;
     adapter.memoryMB = double(device.memory) / (1 << 20);
     describeDevice(adapter, device);

@@ -9,6 +9,7 @@
 #include <cwchar>
 #include <optional>
 
+#include "platform/gpu/direct3d/adapters.h"
 #include "platform/windows/management.h"
 #include "platform/windows/wide.h"
 
@@ -190,7 +191,9 @@ Machine Machine::here() {
   here.sameFormatOnAll = GetSystemMetrics(SM_SAMEDISPLAYFORMAT);
   readVersion(here);
   here.connect = connectManagement;
-  endManagementInOrder();
+  here.listDevices = [] { return mayAsk() ? gpu::listAdapters() : gpu::Listing(); };
+  static const bool once = (endManagementInOrder(), true);
+  (void)once;
   return here;
 }
 

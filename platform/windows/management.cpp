@@ -128,9 +128,11 @@ class Connection {
 
 }  // namespace
 
+bool mayAsk() { return asking().begin(); }
+
 WmiTables connectManagement(Machine::WmiStep& failure) {
   failure = Machine::WmiStep::Com;
-  if (!asking().begin()) return {};
+  if (!mayAsk()) return {};
   const auto connection = std::make_shared<Connection>();
   failure = connection->open();
   if (failure != Machine::WmiStep::None) return {};

@@ -7,3 +7,5 @@
 WmiTables connectManagement(Machine::WmiStep& failure);
 // Comes first. A program that ends while a thread asks waits for that: Wine crashes when it has to stop it.
 void endManagementInOrder();
+// Whether the calling thread may ask the system for what takes long. The program waits for that, too.
+bool mayAsk();

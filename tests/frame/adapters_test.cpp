@@ -54,7 +54,8 @@ TEST_F(Adapters, ThatWentLeaveTheirWindowsToOthers) {
   setMachine(machine);
   BoundView bound;
   const Picture whole = bound.paint();
-  EXPECT_STREQ(rd_getContextStr(bound.view), "1: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)");
+  const auto painter = [&] { return std::string(rd_getContextStr(bound.view)).substr(0, 13); };
+  EXPECT_EQ(painter(), "1: Direct3D11");
   waitSysInfo();
   machine.adapters[0].monitors = machine.adapters[1].monitors;
   machine.adapters.pop_back();
@@ -62,7 +63,7 @@ TEST_F(Adapters, ThatWentLeaveTheirWindowsToOthers) {
   device->lose(gpu::Loss::Removed);
   EXPECT_EQ(rd_paint(bound.view, 9, nullptr, nullptr, 1), 12);
   EXPECT_TRUE(samePicture(bound.paint(), whole));
-  EXPECT_STREQ(rd_getContextStr(bound.view), "0: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)");
+  EXPECT_EQ(painter(), "0: Direct3D11");
   gpu::onCreate({});
 }
 TEST_F(Adapters, AreFoundWhenSoftwareIsNoLongerForced) {

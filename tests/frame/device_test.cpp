@@ -48,16 +48,18 @@ TEST_P(Device, PaintsTheWindow) {
   EXPECT_EQ(picture.at(90, 5), 0xFFFFFFu);
   EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
   EXPECT_EQ(rd_isContextAccelerated(nullptr), kind);
-  EXPECT_STREQ(rd_getContextStr(bound->view), kind == 11
-                                                  ? "0: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)"
-                                                  : "0: Direct3D9 (HAL g3, vs3.0 +3, ps3.0 +3) RGBA=24+8, Z=32, St=8");
-  EXPECT_STREQ(rd_getDirectXVersion(), kind == 11 ? "11.0" : "9");
+  const gpu::Adapter adapter = gpu::adapters(true).front();
+  const std::string level = adapter.featureLevel == 110 ? "11.0" : "11.1";
+  EXPECT_EQ(rd_getContextStr(bound->view), kind == 11
+                                               ? "0: Direct3D11 (HAL g4, featureLevel " + level + " - SM5)"
+                                               : "0: Direct3D9 (HAL g3, vs3.0 +3, ps3.0 +3) RGBA=24+8, Z=32, St=8");
+  EXPECT_EQ(rd_getDirectXVersion(), !adapter.runtime.empty() ? adapter.runtime : kind == 11 ? "11.0" : "9");
   const RDSysInfo& info = *rd_getSysInfo(sizeof(RDSysInfo));
-  EXPECT_EQ(info.rasterizer, kind == 11 ? 110 : 9);
+  EXPECT_EQ(info.rasterizer, kind == 11 ? adapter.featureLevel : 9);
   EXPECT_EQ(info.rasterizerState, kind == 11 ? 0 : 3);
   EXPECT_EQ(info.speedWidth != 0 && info.pixDrawSpeed > 0, kind == 11);
   EXPECT_EQ(info.adapters[0].rasterizerBits, 7u);
-  EXPECT_EQ(info.adapters[0].featureLevel, 110);
+  EXPECT_EQ(info.adapters[0].featureLevel, adapter.featureLevel);
 }
 
 TEST(DeviceText, TellsOfMissingShaders) {

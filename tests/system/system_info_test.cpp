@@ -85,6 +85,10 @@ TEST(SystemInfo, OfThisComputer) {
   EXPECT_FALSE(info.processorName.empty());
   EXPECT_GT(info.memoryGB, 0.01);
   EXPECT_GE(info.coreCount, info.errors ? 0 : 1);
+  if (!machine().listDevices) return;
+  EXPECT_EQ(info.library.runtime.substr(0, 3), "11.");
+  EXPECT_GE(info.adapters[0].featureLevel, 100);
+  EXPECT_EQ(info.adapters.size(), 1u) << "the same card twice";
 }
 
 TEST(SystemInfo, FourLayouts) {
@@ -321,9 +325,9 @@ TEST(SystemInfo, WhatTheSystemTellsOfDevices) {
     gpu::Listing told;
     told.adapters.resize(3), told.lacksSome = true;
     for (gpu::Adapter& a : told.adapters) a.vendor = 0x10DE, a.device = 0x11C0, a.subsystem = 0x843410DE;
-    told.adapters[0].revision = 0xA1, told.adapters[0].monitors = {1}, told.adapters[0].memory = 6ull << 30;
+    told.adapters[0].revision = 0xA1, told.adapters[0].monitors = {2}, told.adapters[0].memory = 6ull << 30;
     told.adapters[0].featureLevel = 111, told.adapters[0].runtime = "11.2", told.adapters[0].level = 11;
-    told.adapters[1].name = "Third card", told.adapters[1].monitors = {2}, told.adapters[1].level = 0;
+    told.adapters[1].name = "Third card", told.adapters[1].monitors = {3}, told.adapters[1].level = 0;
     return told;  // the last one shows nothing
   };
   setMachine(listing);

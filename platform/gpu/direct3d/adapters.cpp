@@ -38,15 +38,22 @@ struct Card {
   bool isProgram() const { return description.Flags & DXGI_ADAPTER_FLAG_SOFTWARE; }
 };
 
-std::vector<Card> cards() {
+struct Cards {
+  std::vector<Card> all;
+  bool failed = false, lacksSome = false;  // as Listing has it
+};
+Cards cards() {
   static auto* const create = load<decltype(CreateDXGIFactory1)>(L"dxgi.dll", "CreateDXGIFactory1");
   Ref<IDXGIFactory1> factory;
-  std::vector<Card> found;
-  if (!create || hasLeftDriver() || FAILED(create(__uuidof(IDXGIFactory1), reinterpret_cast<void**>(factory.out()))))
-    return found;
+  Cards found;
+  if (!create || hasLeftDriver()) return found;
+  found.failed = FAILED(create(__uuidof(IDXGIFactory1), reinterpret_cast<void**>(factory.out())));
   Card card;
-  for (UINT i = 0; SUCCEEDED(factory->EnumAdapters1(i, card.adapter.out())); ++i)
-    if (SUCCEEDED(card.adapter->GetDesc1(&card.description))) found.push_back(card);
+  for (UINT i = 0; !found.failed && SUCCEEDED(factory->EnumAdapters1(i, card.adapter.out())); ++i)
+    if (SUCCEEDED(card.adapter->GetDesc1(&card.description)))
+      found.all.push_back(card);
+    else
+      found.lacksSome = true;
   return found;
 }
 
@@ -79,7 +86,8 @@ std::string runtimeOf(const Ref<ID3D11Device>& device) {
 // What only a device knows of its card. That takes long to make: so it is made once, and waits for the first who
 // paints.
 struct Answers {
-  int32_t featureLevel = 0;  // 0: it cannot be used
+  int32_t featureLevel = 0;
+  bool serves = false;
   std::string runtime;
   Ref<ID3D11Device> device;
 };
@@ -96,10 +104,12 @@ struct Asked {
     Answers& answers = place->second;
     if (!isNew) return answers;
     answers.device = makeDevice(card.adapter.get());
-    if (!answers.device || !serves(*answers.device.get())) return answers.device = {}, answers;
+    if (!answers.device) return answers;
+    answers.serves = serves(*answers.device.get());
     const int32_t level = answers.device->GetFeatureLevel();
     answers.featureLevel = (level >> 12) * 10 + (level >> 8 & 15);
     answers.runtime = runtimeOf(answers.device);
+    if (!answers.serves) answers.device = {};
     return answers;
   }
 };
@@ -130,39 +140,57 @@ std::vector<uint32_t> monitorsOf(IDXGIAdapter1* adapter) {
   return shown;
 }
 
+Adapter describe(const Card& card, const Answers& answers, bool isProgram) {
+  const bool isNew = answers.featureLevel >= 110;
+  const int32_t level = isNew ? 11 : 9;
+  const DXGI_ADAPTER_DESC1& d = card.description;
+  return {.name = narrow(d.Description),
+          .driver = "Direct3D 11",
+          .driverVersion = driverVersion(card.adapter.get()),
+          .vendor = d.VendorId,
+          .device = d.DeviceId,
+          .subsystem = d.SubSysId,
+          .revision = d.Revision,
+          .memory = d.DedicatedVideoMemory,
+          .software = isProgram,
+          .conformant = true,
+          .level = answers.serves ? level : 0,
+          .depthBits = 32,
+          .featureLevel = answers.featureLevel,
+          .shaderModel = isNew ? 5 : 4,
+          .runtime = answers.runtime,
+          .largestTexture = isNew ? D3D11_REQ_TEXTURE2D_U_OR_V_DIMENSION : D3D10_REQ_TEXTURE2D_U_OR_V_DIMENSION,
+          .monitors = monitorsOf(card.adapter.get()),
+          .id = card.id()};
+}
+
 }  // namespace
+
+Listing listAdapters() {
+  const Cards here = cards();
+  Listing listing{{}, here.failed, here.lacksSome};
+  Asked& asked = Asked::all();
+  const std::lock_guard hold(asked.lock);
+  for (const Card& card : here.all) {
+    if (monitorsOf(card.adapter.get()).empty()) continue;
+    const bool isNew = !asked.cards.contains(card.id());
+    listing.adapters.push_back(describe(card, asked.ask(card), card.isProgram()));
+    if (isNew) asked.cards[card.id()].device = {};  // nobody paints with it
+  }
+  return listing;
+}
 
 std::vector<Adapter> adapters(bool software) {
   std::vector<Adapter> found;
   const bool allArePrograms = !hasCard();
   if (allArePrograms && !software) return found;
   const std::lock_guard hold(Asked::all().lock);
-  for (const Card& card : cards()) {
+  const Cards here = cards();
+  for (const Card& card : here.all) {
     const bool isProgram = allArePrograms || card.isProgram();
     if (isProgram && !software) continue;
-    const Answers& answers = Asked::all().ask(card);
-    if (!answers.featureLevel) continue;
-    const bool isNew = answers.featureLevel >= 110;
-    const DXGI_ADAPTER_DESC1& d = card.description;
-    found.push_back(
-        {.name = narrow(d.Description),
-         .driver = "Direct3D 11",
-         .driverVersion = driverVersion(card.adapter.get()),
-         .vendor = d.VendorId,
-         .device = d.DeviceId,
-         .subsystem = d.SubSysId,
-         .revision = d.Revision,
-         .memory = d.DedicatedVideoMemory,
-         .software = isProgram,
-         .conformant = true,
-         .level = isNew ? 11 : 9,
-         .depthBits = 32,
-         .featureLevel = answers.featureLevel,
-         .shaderModel = isNew ? 5 : 4,
-         .runtime = answers.runtime,
-         .largestTexture = isNew ? D3D11_REQ_TEXTURE2D_U_OR_V_DIMENSION : D3D10_REQ_TEXTURE2D_U_OR_V_DIMENSION,
-         .monitors = monitorsOf(card.adapter.get()),
-         .id = card.id()});
+    if (Adapter adapter = describe(card, Asked::all().ask(card), isProgram); adapter.level)
+      found.push_back(std::move(adapter));
   }
   std::ranges::stable_sort(found, [](const Adapter& a, const Adapter& b) {
     return a.software != b.software ? b.software : a.memory > b.memory;
@@ -178,7 +206,8 @@ Ref<ID3D11Device> deviceOf(const Adapter& adapter) {
     answers.device = {};
   }
   if (made && made->GetDeviceRemovedReason() == S_OK) return made;
-  for (const Card& card : cards())
+  const Cards here = cards();
+  for (const Card& card : here.all)
     if (card.id() == adapter.id) return makeDevice(card.adapter.get());
   return {};
 }

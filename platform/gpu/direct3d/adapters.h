@@ -8,5 +8,7 @@ namespace gpu {
 
 // Null when the system has no such adapter now, or its driver makes none.
 Ref<ID3D11Device> deviceOf(const Adapter& adapter);
+// Of cards that show something.
+Listing listAdapters();
 
 }  // namespace gpu

@@ -17,23 +17,6 @@ bool isProcessOver() {
   return ask && ask();
 }
 
-Loss lossOf(HRESULT reason) {
-  switch (reason) {
-    case S_OK:
-      return Loss::None;
-    case DXGI_ERROR_DEVICE_HUNG:
-      return Loss::Hung;
-    case DXGI_ERROR_DEVICE_RESET:
-      return Loss::Reset;
-    case DXGI_ERROR_DRIVER_INTERNAL_ERROR:
-      return Loss::DriverError;
-    case E_OUTOFMEMORY:
-      return Loss::OutOfMemory;
-    default:
-      return Loss::Removed;
-  }
-}
-
 }  // namespace
 
 void leaveDriver() { ends = true; }
@@ -69,7 +52,7 @@ bool Core::lost() {
 bool Core::good(HRESULT result) {
   if (SUCCEEDED(result)) return true;
   failure = result;
-  if (loss == Loss::None) loss = lossOf(device->GetDeviceRemovedReason());
+  if (loss == Loss::None) loss = Loss(device->GetDeviceRemovedReason());
   return false;
 }
 
