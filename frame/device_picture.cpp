@@ -91,6 +91,12 @@ bool DevicePicture::fetch(const Rect& area) {
 
 bool DevicePicture::isLost() const { return !isEmpty(painted_) && device_->gpu().loss() != gpu::Loss::None; }
 
+bool DevicePicture::present(HWND window, bool waits) {
+  if (!upload()) return false;
+  finish();
+  return device_->gpu().present(*frame_.colour, inFrame(all()), uintptr_t(window), waits);
+}
+
 bool DevicePicture::copy(DevicePicture& from, int32_t x, int32_t y, const Rect& place, bool depth) {
   if (!from.upload() || !upload()) return false;
   from.finish(), finish();

@@ -36,6 +36,8 @@ class DevicePicture {
   bool lacksDraws() const { return isKept_ || (painter_ && painter_->lacksDraws()); }
   // Some of it went with its device before it was fetched.
   bool isLost() const;
+  // Shows all of it in a window of its size, without a way through memory. False when the device can't.
+  bool present(HWND window, bool waits);
   // A part of another picture of the same device, perhaps with its depth.
   bool copy(DevicePicture& from, int32_t x, int32_t y, const Rect& place, bool depth);
 

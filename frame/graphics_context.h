@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "frame/painting_device.h"
@@ -13,9 +14,10 @@
 class RDKelvor;
 
 struct RDInternalContext {
-  int32_t windowSetups = 0, windowSetupsWithHandle = 0;  // window contexts set up and not yet released
-  HWND window = 0;                                       // of the last rd_init
-  int32_t bitsPerPixel = 32;                             // of the display that shows it
+  int32_t windowSetups = 0;     // window contexts set up and not yet released
+  std::multiset<HWND> windows;  // of those that show in one
+  HWND window = 0;              // of the last rd_init
+  int32_t bitsPerPixel = 32;    // of the display that shows it
   std::string description;
   std::string runtime;  // of the device: "11.0"
   Seats<RDKelvor> kelvors;

@@ -148,7 +148,15 @@ bool copyToContext(HDC to, RDSoftwareSurface& surface, const Rect& area, RDKelvo
   return copyToDC(to, area.x, area.y, area.w, area.h, surface.memoryDC.dc(), area.x, area.y, &copyParts);
 }
 
-int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area) {
+// Shows a picture that has its window to itself at once, from the device. A part of it is copied: around that the host
+// may have drawn.
+bool showFromDevice(const RDWindowContext& window, RDSoftwareSurface& surface, const Rect& area, bool waits) {
+  return surface.onDevice && !window.isPlot && area.w == surface.width && area.h == surface.height &&
+         isOpaque(window.window) && graphicsContext()->windows.count(window.window) == 1 &&
+         surface.onDevice->present(window.window, waits);
+}
+
+int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area, bool isNew) {
   RDSoftwareSurface* const surface = frame.software.get();
   if (!surface) return 12;
   if (window.shareAlpha && !(frame.state & RDFrameBuffers::ColorCurrent)) currentPixels(state, frame);
@@ -156,6 +164,7 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
     showLayered(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
+  if (showFromDevice(window, *surface, area, isNew && !startUp().immediate)) return 0;
   if (!surface->fetch(area)) return 12;
   RDKelvor* const painter = state.drawContext ? state.drawContext->softTarget : nullptr;
   const ShownIn to(window.window, window.dc);
@@ -229,7 +238,7 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   if (!status && to & picture::Saved)
     status = copyInto(view.renderState, window.savedFrame, source, window, area, false);
   if (!status && to & picture::Window && fromFrame) {
-    status = show(view.renderState, window, source, area);
+    status = show(view.renderState, window, source, area, isNew);
     if (window.checkDevice("swapChain Present"))
       status = 12;
     else if (window.device() && !status)

@@ -23,7 +23,7 @@ RDMilestoneCallback milestone = nullptr;
 void countPresent() {
   static int32_t presents = 0;
   ++presents;
-  if (startUp().reportPending && presents >= graphicsContext()->windowSetupsWithHandle)
+  if (startUp().reportPending && presents >= int32_t(graphicsContext()->windows.size()))
     logSysInfoReport(answerSysInfo());
 }
 
@@ -40,6 +40,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   if (flags & RD_INIT_HOST) state.hostIntegration = true;
   prepareLog();
   if (flags & RD_INIT_COMPATIBLE) setCompatible();
+  if (flags & RD_INIT_IMMEDIATE) state.immediate = true;
   if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
   gatherSystemInfo(window, !state.softwareOnly);
 

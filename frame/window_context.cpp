@@ -144,10 +144,9 @@ int32_t RDWindowContext::createBuffers() {
   RDInternalContext* const context = graphicsContext();
   if (!context) return 52;
   if (!counted_) {
+    if (window) context->windows.insert(window);
     counted_ = true;
-    countedWindow_ = window != 0;
     ++context->windowSetups;
-    context->windowSetupsWithHandle += countedWindow_;
   }
   if (window) logPendingReport();
   rasterizer = 0;
@@ -163,9 +162,9 @@ void RDWindowContext::releaseBuffers() {
   if (RDInternalContext* const context = graphicsContext()) {
     context->forget(*this);
     context->windowSetups -= counted_;
-    context->windowSetupsWithHandle -= countedWindow_;
+    if (counted_ && window) context->windows.erase(context->windows.find(window));
   }
-  counted_ = countedWindow_ = false;
+  counted_ = false;
   window = 0;
   dc = 0;
   shareDepth = nullptr;

@@ -237,5 +237,5 @@ struct RDWindowContext {
   bool paintsFloats() const { return metering != 0 || shareAlpha != 0; }
 
  private:
-  bool counted_ = false, countedWindow_ = false;  // by the graphics context
+  bool counted_ = false;  // by the graphics context
 };

@@ -15,6 +15,8 @@ void giveBack(HWND window, HDC dc);
 // Shows the part of a picture that begins at x, y and lies in it.
 bool show(HDC dc, const Rect& area, const DCPicture& picture, int32_t x, int32_t y);
 bool showLayered(HWND window, int32_t width, int32_t height, const DCPicture& picture);
+// No layered window.
+bool isOpaque(HWND window);
 MonitorHandle monitorOf(HWND window);
 std::optional<Rect> placeOf(HWND window);
 

@@ -248,6 +248,8 @@ bool showLayered(HWND window, int32_t width, int32_t height, HDC from) {
   return true;
 }
 
+bool isOpaque(HWND window) { return window && isSystems(window) && screen::isOpaque(window); }
+
 Shown lastShown(HWND window) {
   const std::lock_guard hold(desktop().lock);
   const Output* const output = desktop().ofWindow(window);

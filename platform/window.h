@@ -71,6 +71,9 @@ bool copyToDC(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC f
 // The window takes this size and these pixels, whose alpha counts on the desktop.
 bool showLayered(HWND window, int32_t width, int32_t height, HDC from);
 
+// Whether it is a window of the system that shows colours alone: there a device may present its pictures.
+bool isOpaque(HWND window);
+
 // What a window was shown last.
 struct Shown {
   uint32_t count = 0;

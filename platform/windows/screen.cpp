@@ -64,6 +64,8 @@ bool showLayered(HWND window, int32_t width, int32_t height, const DCPicture& pi
   return UpdateLayeredWindow(window, nullptr, nullptr, &size, dc, &from, 0, &blend, ULW_ALPHA);
 }
 
+bool isOpaque(HWND window) { return !(GetWindowLongW(window, GWL_EXSTYLE) & WS_EX_LAYERED); }
+
 MonitorHandle monitorOf(HWND window) {
   return window ? MonitorHandle(uintptr_t(MonitorFromWindow(window, MONITOR_DEFAULTTONULL))) : 0;
 }

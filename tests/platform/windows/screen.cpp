@@ -1,8 +1,9 @@
-// Views in windows of the system, as hosts on Windows have them.
+// Views in windows of the system, as hosts on Windows have them, painted by Kelvor or with RD_SWDEVICE by a device.
 #include <gtest/gtest.h>
 
 #include <functional>
 
+#include "platform/gpu/gpu.h"
 #include "rendara.h"
 #include "tests/support/picture.h"
 
@@ -11,19 +12,19 @@
 
 namespace {
 
-// A window without a frame. What it does with a message may be changed.
+// A window without a frame, beside what else Wine shows on the screen. What it does with a message may be changed.
 struct Screen {
   std::function<void(UINT message)> onMessage;
   HWND window;
   HDC dc;
 
-  Screen(int width, int height, DWORD extended = 0) {
+  Screen(int width, int height, int x = 30, DWORD extended = WS_EX_TOPMOST) {
     WNDCLASSW kind{};
     kind.style = CS_OWNDC;
     kind.lpfnWndProc = receive;
     kind.lpszClassName = L"Rendara test";
     RegisterClassW(&kind);  // once
-    window = CreateWindowExW(extended, kind.lpszClassName, L"", WS_POPUP | WS_VISIBLE, 30, 20, width, height, nullptr,
+    window = CreateWindowExW(extended, kind.lpszClassName, L"", WS_POPUP | WS_VISIBLE, x, 740, width, height, nullptr,
                              nullptr, nullptr, this);
     dc = GetDC(window);
     pump();
@@ -73,10 +74,21 @@ struct Memory {
   }
 };
 
-Picture seenIn(const Screen& screen, int width, int height) {
+// What the user sees there, whoever has drawn it.
+Picture seenIn(HWND window, int width, int height) {
   const Memory copy(width, height);
-  BitBlt(copy.dc, 0, 0, width, height, screen.dc, 0, 0, SRCCOPY);
+  RECT place;
+  GetWindowRect(window, &place);
+  const HDC all = GetDC(nullptr);
+  BitBlt(copy.dc, 0, 0, width, height, all, place.left, place.top, SRCCOPY);
+  ReleaseDC(nullptr, all);
   return copy.picture();
+}
+// It comes a moment later.
+void expectSeen(HWND window, const Picture& expected) {
+  for (int tries = 0; tries < 100 && seenIn(window, expected.width, expected.height).differences(expected); ++tries)
+    Screen::pump(), Sleep(20);
+  EXPECT_TRUE(samePicture(seenIn(window, expected.width, expected.height), expected));
 }
 
 // A view of the one model: lines, a filled shape and a circle.
@@ -108,8 +120,10 @@ class SystemWindow : public testing::Test {
  protected:
   Screen main{200, 150};
   RDElement* element = nullptr;
+  static inline gpu::Device* device = nullptr;  // the last one that was made
 
   void SetUp() override {
+    gpu::onCreate([](gpu::Device& made) { device = &made; });
     ASSERT_EQ(rd_init(main.window, 0), 0u);
     element = rd_beginElement(rd_createCache(0), 1, nullptr);
     const double line[] = {5, 5, 0, 190, 140, 0}, square[] = {60, 40, 0, 140, 40, 0, 140, 110, 0, 60, 110, 0};
@@ -120,41 +134,41 @@ class SystemWindow : public testing::Test {
   }
 };
 
-void expectShown(const Bound& bound, const Screen& screen) {
+void expectShown(const Bound& bound, HWND window) {
   const Picture read = bound.read();
   EXPECT_GT(read.count(0x80C0FF), 1000u);
-  EXPECT_TRUE(samePicture(seenIn(screen, bound.width, bound.height), read));
+  expectSeen(window, read);
 }
 
 TEST_F(SystemWindow, ShowsThePictureInEverySize) {
   Bound bound(main.dc, 200, 150);
   bound.show(element);
   EXPECT_EQ(bound.paint(), 0);
-  expectShown(bound, main);
+  expectShown(bound, main.window);
   for (const auto& [width, height] : {std::pair(320, 240), {150, 170}}) {
-    SetWindowPos(main.window, nullptr, 500, 300, width, height, SWP_NOZORDER);
+    SetWindowPos(main.window, nullptr, 500, 740, width, height, SWP_NOZORDER);
     Screen::pump();
     bound.bind(main.dc, width, height);
     EXPECT_EQ(bound.paint(), 0);
-    expectShown(bound, main);
+    expectShown(bound, main.window);
   }
   ShowWindow(main.window, SW_MINIMIZE);
   EXPECT_EQ(bound.paint(), 0);
   ShowWindow(main.window, SW_RESTORE);
   Screen::pump();
   EXPECT_EQ(bound.paint(), 0);
-  expectShown(bound, main);
+  expectShown(bound, main.window);
 }
 
 TEST_F(SystemWindow, TwoShowOneModelBesideOneInMemory) {
-  Screen second(120, 150);
+  Screen second(120, 150, 400);
   const HWND inMemory = rdw_create(0, 0, 200, 150);
   Bound first(main.dc, 200, 150), other(second.dc, 120, 150), memory(rdw_dc(inMemory), 200, 150);
   for (Bound* each : {&first, &other, &memory}) {
     each->show(element);
     EXPECT_EQ(each->paint(), 0);
   }
-  expectShown(first, main), expectShown(other, second);
+  expectShown(first, main.window), expectShown(other, second.window);
   EXPECT_TRUE(samePicture(pictureOfDC(rdw_dc(inMemory)), first.read()));
   rdw_destroy(inMemory);
 
@@ -164,7 +178,7 @@ TEST_F(SystemWindow, TwoShowOneModelBesideOneInMemory) {
   EXPECT_EQ(other.paint(), 0);
   EXPECT_TRUE(samePicture(other.read(), before));
   EXPECT_EQ(first.paint(), 0);
-  expectShown(first, main);
+  expectShown(first, main.window);
 }
 
 TEST_F(SystemWindow, PaintsFromItsOwnMessages) {
@@ -189,7 +203,7 @@ TEST_F(SystemWindow, PaintsFromItsOwnMessages) {
   UpdateWindow(main.window);
   EXPECT_GE(painted, 1);
   EXPECT_EQ(bound.width, 260);
-  expectShown(bound, main);
+  expectShown(bound, main.window);
 }
 
 TEST_F(SystemWindow, PicturesInMemoryTakeEveryForm) {
@@ -241,10 +255,71 @@ TEST_F(SystemWindow, PicturesHaveTheirPixelsWhateverUnitsTheHostCountsIn) {
   }
 }
 
+// With its own tools, beside what the library paints anew.
+TEST_F(SystemWindow, KeepsWhatTheHostDrawsOverThePicture) {
+  Bound bound(main.dc, 200, 150);
+  bound.show(element);
+  // After a device's first picture in a window Wine clears that once.
+  EXPECT_EQ(bound.paint(), 0);
+  expectShown(bound, main.window);
+  Sleep(200), Screen::pump();
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(bound.paint(), 0);
+    Picture expected = bound.read();
+    const RECT band{150, 20, 190, 60};
+    const HBRUSH brush = CreateSolidBrush(RGB(0x20, 0xC0, 0x40));
+    FillRect(main.dc, &band, brush), DeleteObject(brush);
+    for (int y = band.top; y < band.bottom; ++y)
+      for (int x = band.left; x < band.right; ++x) expected.pixels[size_t(y * 200 + x)] = 0x20C040;
+    expectSeen(main.window, expected);
+
+    const double corner[] = {50, 30}, size[] = {60, 60};
+    BitBlt(main.dc, 50, 30, 60, 60, nullptr, 0, 0, BLACKNESS);
+    EXPECT_EQ(rd_paintFrame(bound.view, 9, corner, size), 0);
+    expectSeen(main.window, expected);
+  }
+}
+
+TEST_F(SystemWindow, TwoViewsShareOne) {
+  Bound left(main.dc, 200, 150);
+  left.show(element);
+  EXPECT_EQ(left.paint(), 0);
+  expectShown(left, main.window);
+  Bound right(main.dc, 200, 150);
+  const double size[] = {200, 150}, corner[] = {100, 0}, half[] = {100, 150};
+  const float paper[] = {1, 0, 0};
+  EXPECT_EQ(rd_assignDC(right.view, main.dc, size, corner, half, paper), 0);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(left.paint(), 0);
+    EXPECT_EQ(right.paint(), 0);
+    Picture expected = left.read();
+    for (int y = 0; y < 150; ++y) std::fill_n(&expected.pixels[size_t(y * 200 + 100)], 100, 0xFF0000);
+    expectSeen(main.window, expected);
+  }
+}
+
+TEST_F(SystemWindow, ShowsAPictureOfTheNextDeviceWhenOneIsLost) {
+  Bound bound(main.dc, 200, 150);
+  bound.show(element);
+  EXPECT_EQ(bound.paint(), 0);
+  if (!device) GTEST_SKIP() << "Kelvor paints";
+  expectShown(bound, main.window);
+  device->fail(gpu::Call::Read);  // the whole takes no way through memory
+  EXPECT_EQ(bound.paint(), 0);
+  const gpu::Device* const lost = device;
+  device->lose(gpu::Loss::Removed);
+  EXPECT_EQ(bound.paint(), 12);
+  BitBlt(main.dc, 0, 0, 200, 150, nullptr, 0, 0, BLACKNESS);
+  EXPECT_EQ(bound.paint(), 0);
+  EXPECT_NE(device, lost);
+  expectShown(bound, main.window);
+}
+
 // As hosts do that get one for each paint.
 TEST_F(SystemWindow, ShowsThePictureAfterItsDeviceContextIsReleased) {
   const HWND common =
-      CreateWindowExW(0, L"Static", L"", WS_POPUP | WS_VISIBLE, 30, 20, 200, 150, nullptr, nullptr, nullptr, nullptr);
+      CreateWindowExW(0, L"Static", L"", WS_POPUP | WS_VISIBLE, 400, 740, 200, 150, nullptr, nullptr, nullptr, nullptr);
+  Screen::pump();
   const HDC released = GetDC(common);
   Bound bound(released, 200, 150);
   bound.show(element);
@@ -252,14 +327,13 @@ TEST_F(SystemWindow, ShowsThePictureAfterItsDeviceContextIsReleased) {
   const HDC others = GetDC(main.window);
   EXPECT_EQ(bound.paint(), 0);
   ReleaseDC(main.window, others);
-  const HDC now = GetDC(common);
-  EXPECT_EQ(GetPixel(now, 100, 60), 0xFFC080u);
-  ReleaseDC(common, now), DestroyWindow(common);
+  expectShown(bound, common);
+  DestroyWindow(common);
 }
 
 // The system takes their pixels and their size, and alone knows what they look like.
 TEST_F(SystemWindow, LayeredOnesHaveTheAlphaOfThePicture) {
-  Screen layered(120, 90, WS_EX_LAYERED);
+  Screen layered(120, 90, 400, WS_EX_LAYERED | WS_EX_TOPMOST);
   Bound bound(layered.dc, 200, 150);
   bound.show(element);
   EXPECT_EQ(rd_shareAlpha(bound.view, 1), -1);
