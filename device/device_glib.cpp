@@ -166,9 +166,9 @@ device::DrawKind DeviceGlib::kindNow(device::LineTest test) {
   kind.pass = pass(test != device::LineTest::ByDepth);
   // Without light nothing has to wait that comes in its order.
   const bool hasLayers = inShadows_ && lightsInMerge();
-  const bool isFlat = (state.view2d || state.wireframeDisplay) && !state.linesWait() && !hasLayers;
+  const bool isFlat = state.view2d || state.wireframeDisplay || context_->overlayLevel;
   const bool inOrder = isFlat && (context_->keepsOrder() || !context_->linesMayWait);
-  if (kind.pass == Pass::Solid && (inOrder || context_->overlayLevel)) kind.pass = Pass::InOrder;
+  if (kind.pass == Pass::Solid && inOrder && !state.linesWait() && !hasLayers) kind.pass = Pass::InOrder;
   kind.lights = lights_.place(device_);
 
   using gpu::Blend;
@@ -239,9 +239,13 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
 void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, AddFaces add) {
   if (kind.pass == Pass::InOrder) {
     const auto* const alone = faces_.alone();
-    if (!steps_.empty() || (alone && alone->kind != kind)) return addStep(kind, vertices, add);
+    if (!steps_.empty() || pass_ != Pass::InOrder || (alone && alone->kind != kind))
+      return addStep(kind, vertices, add);
   }
-  paintSteps();
+  if (!stepsFollow())
+    paintSteps();
+  else if (meetSteps(kind, vertices, add))
+    finishDraws();
   if (kind.pass == Pass::Glass && !glyphs_.empty()) paintGlyphsUnder(kind, vertices, add);
   if (kind.overLines && meetLaterLines(kind, vertices, add)) flushFaces();
   const auto isAdded = [&] {

@@ -150,7 +150,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   // device_lines.cpp: lines and points wait until the faces are there that they are tested with.
   // Adds what `plan` makes of the points.
   template <class Plan>
-  void draw(device::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass = false);
+  void draw(device::LineTest test, const PointArray& points, bool transform, Plan plan, bool isText = false);
   device::DrawKind kindOfStrokes(device::LineTest test, bool pixelsAsk = false);
   device::Strokes& strokesNow(device::LineTest test, bool pixelsAsk = false, bool amongGlass = false);
   void flushLines(bool more, size_t groups);
@@ -159,7 +159,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   void paintGlyphsUnder(const device::DrawKind& glass, size_t vertices, AddFaces add);
   void paintGlyphs(std::span<device::LineGroup> groups);
   // The numbers of lines and points that wait for the faces, and of faces that lie over them.
-  float numberOf(const PointArray& points, bool transform);
+  float numberOf(const PointArray& points, bool transform, bool isText);
   float numberOf(PaintingOrder::Place place);
   // Whether faces lie over lines that wait, in their plane.
   bool mayLieOverLines() const;
@@ -177,7 +177,13 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   // What is drawn together waits for the rest of it.
   void addStep(const device::DrawKind& kind, size_t vertices, AddFaces add);
   void addStep(FunctionRef<void(device::Strokes&)> add);
-  // Whether lines come by turns with faces that need draws of their own, and keep their order with them.
+  // Whether what comes now keeps its order, but need not end the waiting of lines that ask the faces: it has a step
+  // after them. More lines and faces may wait then as long as they lie apart from all steps.
+  bool followsLines() const;
+  bool stepsFollow() const { return pass_ != Pass::InOrder && steps_.lieOverLines(); }
+  bool meetSteps(const device::DrawKind& kind, size_t vertices, AddFaces add);
+  // Whether strokes come by turns with faces that need draws of their own, or with lines that ask, and keep their order
+  // with them.
   bool comeBetweenFaces();
   void endTogether();
   void place(Step& part) { place(part, {steps_.pixelsOf(part)}); }

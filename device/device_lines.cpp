@@ -12,7 +12,7 @@
 using device::LineGroup;
 
 void DeviceGlib::enter(Pass pass) {
-  if (pass == pass_) return;
+  if (pass == pass_ || followsLines()) return;
   if (!lines_.empty() || pass == Pass::InOrder || pass_ == Pass::InOrder) finishDraws();
   pass_ = pass;
 }
@@ -22,22 +22,22 @@ float DeviceGlib::numberOf(PaintingOrder::Place place) {
   return lines_.order.next(place);
 }
 
-float DeviceGlib::numberOf(const PointArray& points, bool transform) {
+float DeviceGlib::numberOf(const PointArray& points, bool transform, bool isText) {
   if (pass_ == Pass::InOrder) return 0;  // they keep their order
   const device::View& view = views_.now().view;
   return points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
-    return numberOf(PaintingOrder::placeOf(
+    PaintingOrder::Place place = PaintingOrder::placeOf(
         points.size(), [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; },
         [&](float z) { return view.depthOf(z); }, true,
-        [&] { return context_->element ? kelvor::readMiddle(*context_).z : 0; }, planes_));
+        [&] { return context_->element ? kelvor::readMiddle(*context_).z : 0; }, planes_);
+    place.liesOnTop = isText && textsLieOnTop();
+    return numberOf(place);
   });
 }
 
 // Shadows need the merge.
-bool DeviceGlib::mayLieOverLines() const {
-  return !lines_.order.empty() && !drawsDepthAlone() && !context_->renderState->phongDisplay;
-}
+bool DeviceGlib::mayLieOverLines() const { return !lines_.order.empty() && !drawsDepthAlone() && !inShadows_; }
 
 bool DeviceGlib::lieOverLines(const FloatBox& box) {
   if (box.min.z != box.max.z) return false;
@@ -104,12 +104,20 @@ device::Strokes& DeviceGlib::strokesNow(device::LineTest test, bool pixelsAsk, b
 }
 
 template <class Plan>
-void DeviceGlib::draw(device::LineTest test, const PointArray& points, bool transform, Plan plan, bool amongGlass) {
+void DeviceGlib::draw(device::LineTest test, const PointArray& points, bool transform, Plan plan, bool isText) {
   if (test == device::LineTest::ByDepth && (keepsTogether || comeBetweenFaces())) return addStep(plan);
-  device::Strokes& strokes = strokesNow(test, false, amongGlass);
+  const bool mayMeet = stepsFollow(), amongGlass = isText && equalDepthPass_;
+  device::Strokes& strokes = mayMeet ? part_.strokes : strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
-  strokes.number(test == device::LineTest::ByDepth ? numberOf(points, transform) : 0);
+  strokes.number(test == device::LineTest::ByDepth ? numberOf(points, transform, isText) : 0);
   plan(strokes);
+  if (mayMeet) {
+    const AtExit clear([&] { strokes.clear(); });
+    part_.kind = kindOfStrokes(test);
+    if (strokes.empty()) return;
+    if (steps_.meet(part_)) finishDraws();
+    return strokesNow(test, false, amongGlass).append(strokes);
+  }
   if (strokes.count() > before) lines_.noteOverFaces(strokes, before, views_.now().view);
 }
 
@@ -136,15 +144,15 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
   const bool isLine = !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
   const RDRenderState& state = *context_->renderState;
-  const bool asks = isLine ? linesAsk() : textsAsk(), amongGlass = equalDepthPass_ && !isLine;
+  const bool asks = isLine ? linesAsk() : textsAsk();
   if (asks && !colourWrite_) return;
   if (asks && !state.linesWait())
     planner_.glyphs(*this, run, views_.depthOfLines(), strokesNow(device::LineTest::Hidden, true));  // as lines
   draw(
       asks ? device::LineTest::Seen : device::LineTest::ByDepth,
       {run.slopes() ? 0 : run.places.size(), run.places.data()}, false,
-      [&](device::Strokes& out) { planner_.glyphs(*this, run, views_.depthOfLines(), out); }, amongGlass);
-  if (amongGlass)
+      [&](device::Strokes& out) { planner_.glyphs(*this, run, views_.depthOfLines(), out); }, !isLine);
+  if (equalDepthPass_ && !isLine)
     glyphs_.add(run, views_.now().view, context_->placement.normalMatrix, 1 / state.pixelsPerUnit[0],
                 [this] { flushFaces(), paintGlyphs(lines_.all()); });
 }

@@ -1,7 +1,8 @@
-// What comes by turns in a drawing without depths waits in steps.
+// What comes by turns in a drawing that keeps its order waits in steps.
 #include <algorithm>
 #include <utility>
 
+#include "base/restore.h"
 #include "device/device_glib.h"
 #include "draw/draw_context.h"
 
@@ -24,8 +25,20 @@ void DeviceGlib::addStep(FunctionRef<void(device::Strokes&)> add) {
   part.strokes.clear();
 }
 
+bool DeviceGlib::followsLines() const {
+  return pass_ == Pass::Solid && context_->renderState->linesWait() && pass() == Pass::InOrder && colourWrite_ &&
+         !marksOthers();
+}
+
+bool DeviceGlib::meetSteps(const device::DrawKind& kind, size_t vertices, AddFaces add) {
+  if (vertices > device::FaceBatch::mostVertices || (kind.depth.stencil && kind.depth.writeMask)) return true;
+  const AtExit clear([this] { part_.faces.clear(); });
+  part_.kind = kind, add(part_.faces);
+  return !part_.faces.empty() && steps_.meet(part_);
+}
+
 bool DeviceGlib::comeBetweenFaces() {
-  if (pass_ != Pass::InOrder) return false;
+  if (pass_ != Pass::InOrder) return followsLines();
   const auto drawsAlone = [](const device::DrawKind& kind, const device::FaceBatch& faces) {
     return faces.lit() || kind.texture.texture;
   };
@@ -65,7 +78,10 @@ void DeviceGlib::beginSteps() {
 void DeviceGlib::paintSteps() {
   for (Step& part : std::exchange(parts_, {}))
     if (!part.empty()) place(part);
-  for (Step& step : steps_.take()) {
+  const bool follow = stepsFollow();
+  std::vector<Step> steps = steps_.take();
+  if (follow) finishDraws();
+  for (Step& step : steps) {
     if (!step.underLines) {
       step.faces.empty() ? lines_.strokesFor(step.kind, device::LineTest::ByDepth).append(step.strokes)
                          : paintFaces(step.kind, step.faces);

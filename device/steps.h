@@ -26,6 +26,7 @@ class Steps {
 
   bool empty() const { return steps_.empty(); }
   std::span<const Step> all() const { return steps_; }
+  bool lieOverLines() const { return !steps_.empty() && !steps_[0].underLines; }
   // Else those that are there have to be painted first.
   bool hasRoom(const Step& part) const;
 
@@ -39,6 +40,8 @@ class Steps {
   // Those that were there, in their order.
   std::vector<Step> take();
 
+  // Whether a part would lie over one of them.
+  bool meet(const Step& part) { return overlaps_.last(pixelsOf(part)); }
   // Where a part changes pixels.
   gpu::Area pixelsOf(const Step& part) const;
   // Joins an area and its outline, which need no order with others in their plane. Null where they have to be painted

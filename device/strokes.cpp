@@ -10,6 +10,7 @@
 
 #include "device/cover.h"
 #include "device/face_batch.h"
+#include "draw/paint_mode.h"
 
 namespace device {
 namespace {
@@ -262,13 +263,15 @@ size_t Strokes::sort() {
 
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
                    Vec2<int32_t> pageEnd, bool softEdges) {
-  const bool marks = draw.depth.stencil && draw.depth.writeMask, byDepth = test == LineTest::ByDepth;
+  // Marks for later displays are the same wherever they are made again.
+  const bool marks = draw.depth.stencil && draw.depth.writeMask & ~StencilBit::Marked;
+  const bool byDepth = test == LineTest::ByDepth;
   Task task{test,     draw.targets.colours[0].texture != nullptr, draw.depth.write && !marks, more, order_.size(),
             softEdges};
   const bool keepsNearest = task.hides && draw.depth.compare == gpu::Compare::GreaterEqual;
   if (byDepth) {
     task.more &= keepsNearest;
-    const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && draw.depth.test;
+    const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && keepsNearest;
     const bool sorts = ((inLayers || inSpace) && has_.softLines) || has_.characters;
     if (sorts && keepsNearest && draw.blend == gpu::Blend::Over) task.loose = sort();
     if (!inLayers && inSpace) task.loose = 0;

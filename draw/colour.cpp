@@ -234,6 +234,15 @@ bool blendsNormals(const RDDrawContext& context) {
   return !context.vectorMode && context.shadowPass != ShadowPass::Volume && context.glib->lightsInMerge();
 }
 
+// Where shadows are painted light by light, what they do not fall on waits until all have shone on the rest.
+static bool lightsCome(const RDDrawContext& context) {
+  return (context.shadowPass || context.shadowSlot) && !(context.glib && context.glib->lightsInMerge());
+}
+
+int32_t passOfPoints(const RDDrawContext& context) {
+  return lightsCome(context) ? context.pass.text : context.pass.line;
+}
+
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material) {
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;
@@ -264,12 +273,10 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
 
   const bool edgeColours = context.edgesOn && view.edge.ownColour;
   codes.boundary = 1;
-  codes.text = view.viewAttributes & ViewBit::PlainText ? 0 : 1;
-  // Where shadows are painted, what fades into its surroundings waits until all lights have shone on these. Lines that
-  // wait for the faces do so anyway, and come before the texts then.
-  const bool lightsCome = view.smoothLines && !view.linesWait() && (context.shadowPass || context.shadowSlot) &&
-                          !(context.glib && context.glib->lightsInMerge());
-  const bool softLine = lightsCome || (context.lineTexture && context.lineTexture->alphaMode) ||
+  codes.text = lightsCome(context) || !(view.viewAttributes & ViewBit::PlainText) ? 1 : 0;
+  // Lines that wait for the faces do so for the lights, too, and come before the texts then.
+  const bool softLine = (lightsCome(context) && !view.linesWait()) ||
+                        (context.lineTexture && context.lineTexture->alphaMode) ||
                         (symbology.width && view.viewAttributes & ViewBit::SoftLines);
   codes.line = !edgeColours && softLine ? 1 : 0;
   if (context.fillTexture && context.fillTexture->alphaMode) {

@@ -2,15 +2,17 @@
 //
 // 1. A list is painted in one of three ways: see ListOrder. What is nearer hides what is behind it, but in turn.
 // 2. In a plane what comes later lies over what came before. By depth texts lie over all else there, whichever came
-//    first, and what one sees through over all that is solid.
+//    first, and what one sees through over all that is solid. Lines and points lie over all areas that have shadows:
+//    all lights shine on these first.
 // 3. In displays with edges areas, icons and pictures come first in each plane: lines lie over them, whichever came
-//    first, and so do the texts of sorted plans, by turns with the lines. Characters without soft sides are areas. In
-//    turn nothing waits.
+//    first, and so do the texts of sorted plans, by turns with the lines. Characters without soft sides are areas, and
+//    so are points. In turn nothing waits.
 // 4. The soft sides of lines, points and characters mix with what is behind them, though that comes later. So by depth
 //    they wait for the faces, and so does what comes later in a plane with them. PaintingOrder numbers what waits.
 // 5. All that waits is painted before something comes that leaves no depth, or that lets it show through and keeps its
-//    place; and at the end of a pass.
+//    place, as icons and points of sorted plans do; and at the end of a pass.
 //
+// PassState::pass decides this for each draw. A back end may paint it at another time, as long as nobody sees that.
 // draw/edge_rule.h tells how lines ask where they are seen, and paint/page_order.h what exports make of all this.
 #pragma once
 
@@ -40,6 +42,7 @@ class PaintingOrder {
   struct Place {
     float depth = 0;
     std::span<const float> planes;
+    bool liesOnTop = false;  // of what comes later there, too
   };
   // That of points with these z: of segments, when they belong to lines. `middle` has the z of their element, and
   // `planes` keeps what the place refers to.
@@ -56,7 +59,7 @@ class PaintingOrder {
     for (const float plane : place.planes)
       if (const float* const known = find(plane)) number = std::max(number, *known);
     for (const float plane : place.planes) note(plane, number);
-    return number;
+    return place.liesOnTop ? std::nextafter(number, INFINITY) : number;
   }
   bool empty() const { return count_ == 0; }
   void clear() { ++picture_, count_ = 0; }

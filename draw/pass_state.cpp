@@ -22,11 +22,14 @@ Pass PassState::pass(bool asks) const {
   if (equalDepthPass_) return Pass::Glass;
   if (drawsDepthAlone() && depthTest_) return Pass::Depths;
   const bool leavesDepth = depthWriteFlag || !colourWrite_ || keepsTogether;
-  return depthTest_ && leavesDepth && (asks || !look_.transparent) ? Pass::Solid : Pass::InOrder;
+  const bool keepsPlace = look_.transparent || (blends() && context_->keepsOrder());
+  return depthTest_ && leavesDepth && (asks || !keepsPlace) ? Pass::Solid : Pass::InOrder;
 }
 
 bool PassState::linesAsk() const { return depthTest_ && (equalDepthPass_ || context_->renderState->linesWait()); }
 bool PassState::textsAsk() const { return depthTest_ && context_->renderState->textsWait(); }
+
+bool PassState::textsLieOnTop() const { return context_->passKind == PassKind::Soft; }
 
 bool PassState::cutsOut() const {
   return look_.alphaMode == 1 && look_.texture->kind == TextureKind::Texture && context_->passKind == PassKind::Soft &&

@@ -19,7 +19,7 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     project();
     const bool isText = run.shapes[0]->middle.ends.empty();
     const bool waits = isText ? keepsTexts() : linesAsk() && !waiting_.lines.strokes.isFull();
-    const int kind = waits ? Lines : run.slopes() ? Soft | Slopes : Soft;
+    const int kind = waits ? Lines : Soft | (run.slopes() ? Slopes : 0) | (isText ? Texts : 0);
     if (!glyphs_.place(run, seen_.projection, draw_.state.clip, isText || !waits)) return;
     const ClipRect area = glyphs_.area();
     if (!prepareDraw(kind, &area)) return;

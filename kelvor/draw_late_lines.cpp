@@ -12,13 +12,11 @@ using kelvor::LateLines;
 namespace Ask = kelvor::Ask;
 
 // Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
-// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it. Where elements are
-// painted in their order, as the glass of plans is, too, glass and texts lie on all lines before them.
+// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it.
 bool RDKelvor::endsWaiting(bool isLines) const {
   if (countFaces_ || light_.isOpen()) return false;
   const Pass now = pass(isLines);
-  const bool covers = context_->keepsOrder() && blends() && !isLines;
-  return now == Pass::InOrder || now != waiting_.pass || covers || !colourWrite_ || marksOthers();
+  return now == Pass::InOrder || now != waiting_.pass || !colourWrite_ || marksOthers();
 }
 
 kelvor::LineLook RDKelvor::lineLook() const {

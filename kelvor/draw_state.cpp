@@ -95,10 +95,12 @@ bool RDKelvor::isBeside() const {
 // The depth of an element holds for whatever part of it is drawn. Lines may lie in several planes.
 PaintingOrder::Place RDKelvor::placeOfDraw(int kind) {
   const std::span<const Vec3f> places(vertices_.positions, vertices_.count);
-  return PaintingOrder::placeOf(
+  PaintingOrder::Place place = PaintingOrder::placeOf(
       kind & Slopes ? 0 : places.size(), [&](size_t i) { return places[i].z; },
       [&](float z) { return seen_.projection.depthOf(z) + depthOffset_; }, kind & Lines,
       [&] { return kind && context_->element ? kelvor::readMiddle(*context_).z : places[0].z; }, planesOfDraw_);
+  place.liesOnTop = kind & Texts && textsLieOnTop();
+  return place;
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

@@ -175,7 +175,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   // draw_state.cpp
   // What is soft fades into what lies behind it. Solids hardly lie in a plane with lines. Characters that slope lie in
   // no plane along the screen, whatever their places tell.
-  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8, Slopes = 16 };
+  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8, Slopes = 16, Texts = 32 };
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(int kind = Faces, const kelvor::ClipRect* area = nullptr);
   bool isInScene() const;

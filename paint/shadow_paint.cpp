@@ -103,6 +103,7 @@ int32_t paintWithShadows(const Paint& paint) {
   };
   int32_t status = paintInEachLight(paint, 0, {elements, [] { return 0; }});
   const Restore slot(context.shadowSlot, softSlot);
+  const Restore order(context.linesMayWait, true);  // with texts, which lie over them
   if (status == 0)
     status = paintDeferredPasses(
         paint, false, [&](const PaintSteps& steps) { return paintInEachLight(paint, transparentSlot, steps); });

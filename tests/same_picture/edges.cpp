@@ -139,3 +139,22 @@ static const Scene borders{
       }
       s.show(v);
     }};
+// In sorted plans icons and points come by turns with lines, and lie over those before them, whole or not.
+static const Scene sorted{
+    "icons and points among sorted edges", {.levels = 4, .beside = false}, [](Stage& s) {
+      const std::vector<uint32_t> texels(32 * 32, 0xFF20C020);
+      rd_defineIcon(1, nullptr, 32, 32, 1, 0, texels.data());
+      RDView* const v = s.flat();
+      rd_setDispListAttributes(v, 1);
+      rd_viewSmooth(v, 0, edges);
+      for (int i = 0; i < 48; ++i) {
+        const double x = 40 + i % 8 * 80, y = 45 + i / 8 * 78, at[] = {x, y, i % 3 * 5.0 - 5};
+        s.shape(v, s.grey, {x, y - 30, 0, x + 30, y - 30, 0, x + 30, y + 30, 0, x, y + 30, 0});
+        s.line(v, rd_defineMatSymb(0xC04000, 0, 1 + i % 5 * 4, 0), {x - 30, y - 20, 0, x + 30, y + 24, 0});
+        RDElement* const e = s.begin(rd_defineMatSymb(0x2020FF, 0, 17, 0));
+        i % 2 ? rd_addPoints(e, 1, at, nullptr) : rd_addIcon(e, 1, 0, at, nullptr);
+        s.end(v, e);
+        if (i % 4 > 1) s.line(v, s.blue, {x - 30, y + 20, 0, x + 50, y - 24, 0});
+      }
+      s.show(v);
+    }};

@@ -174,3 +174,13 @@ static const Scene scribble{"scribble", {.levels = 4, .beside = false, .others =
                               }
                               s.show(v);
                             }};
+// Without depths a line covers the soft sides of those before it, whatever heights they have.
+static const Scene inTurn{"lines in turn", thin, [](Stage& s) {
+                            RDView* const v = flat(s, true);
+                            rd_setDispListAttributes(v, 0x200);
+                            for (int i = 0; i < 12; ++i) {
+                              const double y = 30 + 34 * i, z = i % 3 * 5 - 5;
+                              s.line(v, look(i, 40, false), {20, y, z, 620, 470 - y, z});
+                            }
+                            s.show(v);
+                          }};

@@ -141,6 +141,75 @@ const Scene clearLetters{
       s.show(v);
     }};
 
+// Soft sides leave no rims on what comes later behind them, also where a display marks what it draws.
+const Scene marked{
+    "letters behind marked lines", {.levels = 2, .beside = false}, [](Stage& s) {
+      defineLetters();
+      RDView* const v = s.flat(true);
+      rd_viewRasterHLine(v, 0, 0x2001);
+      for (int i = 0; i < 6; ++i)
+        s.line(v, rd_defineMatSymb(0xC04000, 0, 2 + 3 * i, 0), {20, 60.0 + 60 * i, 5, 620, 90.0 + 60 * i, 5});
+      write(s, v, s.red, u"OLA", {40, 60, 0}, {150, 0, 0}, {0, 350, 0});
+      s.show(v);
+    }};
+
+// What comes over the finished picture, with depths of its own, keeps its order: letters hide lines behind them.
+const Scene overAll{"letters and lines over all", {.levels = 2, .beside = false}, [](Stage& s) {
+                      defineLetters();
+                      RDView* const v = s.flat(true);
+                      s.shape(v, s.grey, {50, 30, 5, 600, 30, 5, 600, 200, 5, 50, 200, 5});
+                      rdi_beginPaint(v, 9, nullptr, nullptr, 1);
+                      rdi_overlay(v), rd_viewSmooth(v, 0, 33);
+                      rdi_clearZ(v), rdi_testZ(v, 1), rdi_writeZ(v, 1);
+                      for (int i = 0; i < 4; ++i) {
+                        const double x = 20 + 150 * i, at[] = {x, 150, 0}, right[] = {130, 0, 0}, up[] = {0, 200, 0};
+                        const double ends[] = {x - 10, 170, i % 2 * 10.0 - 5, x + 140, 330, i % 2 * 10.0 - 5};
+                        const auto letter = [&] {
+                          const uint16_t code = 'A';
+                          RDElement* const e = s.begin(s.red);
+                          rd_addTextString(e, 1, 1, 0, &code, at, right, up, nullptr);
+                          rd_endElement(e), rdi_displayElement(v, e);
+                        };
+                        if (i < 2) letter();
+                        RDElement* const e = s.begin(rd_defineMatSymb(0xC04000, 0, 7, 0));
+                        rd_addLineStrip(e, 2, ends);
+                        rd_endElement(e), rdi_displayElement(v, e);
+                        if (i > 1) letter();
+                      }
+                      rdi_endPaint(v);
+                      s.painter = rd_isContextAccelerated(v);
+                      rd_deleteView(v);
+                    }};
+
+// Areas, lines, points and letters in one plane, by turns: each comes before each other one.
+template <bool shadows, bool edges>
+void inOnePlane(Stage& s) {
+  defineLetters();
+  RDView* const v = s.flat(true);
+  const float sun[] = {1, 1, 1};
+  const double falls[] = {0.5, -0.4, -0.8};
+  rd_viewPhong(v, 0, edges ? 0x8000000D : 0x8000000C);
+  rd_addLight(v, sun, shadows, nullptr, falls, 0, 0);
+  for (int i = 0; i < 16; ++i) {
+    const double x = 20 + i % 4 * 155, y = 15 + i / 4 * 115, middle[] = {x + 60, y + 50, 0};
+    if (shadows && edges && i / 4 * (i % 4) == 2) continue;  // a point and a line: lights decide when points come
+    for (const int kind : {i / 4, i % 4}) {
+      if (kind == 0) s.shape(v, s.grey, {x, y, 0, x + 90, y, 0, x + 90, y + 70, 0, x, y + 70, 0});
+      if (kind == 1) s.line(v, rd_defineMatSymb(0xC04000, 0, 11, 0), {x + 10, y + 50, 0, x + 130, y + 54, 0});
+      if (kind == 3) write(s, v, s.red, u"A", {x + 20, y + 10, 0}, {80, 0, 0}, {0, 90, 0});
+      if (kind != 2) continue;
+      RDElement* const e = s.begin(rd_defineMatSymb(0x208020, 0, 25, 0));
+      rd_addPoints(e, 1, middle, nullptr);
+      s.end(v, e);
+    }
+  }
+  s.show(v);
+}
+const Scene lit{"one plane in Phong display", {.levels = 4, .beside = false}, inOnePlane<false, false>};
+const Scene litEdges{"one plane in Phong display with edges", {.levels = 4, .beside = false}, inOnePlane<false, true>};
+const Scene shaded{"one plane with shadows", {.levels = 4, .beside = false}, inOnePlane<true, false>};
+const Scene shadedEdges{"one plane with shadows and edges", {.levels = 4, .beside = false}, inOnePlane<true, true>};
+
 // Glass and half transparent letters in one plane lie over each other as they came.
 const Scene amongGlass{"text among glass in its plane", {.levels = 6, .others = 5e-4}, [](Stage& s) {
                          defineLetters();
