@@ -167,6 +167,7 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   LightList lights;          // as they lie in the view
   int32_t overlayLevel = 0;  // not 0: draw in order
   bool linesMayWait = true;  // for what lies behind them and comes later
+  bool depthsWait = false;   // those of thin lines, for other lines behind them
   bool drawsAgain = false;   // the next pass draws the same elements
   std::shared_ptr<KeptSurfaces> keptSurfaces;
   PictureRun* pictures = nullptr;  // takes those of elements that are nothing else

@@ -158,9 +158,19 @@ void Bands::letWaitLonger(const PaintingOrder::Place& place, const ClipRect& rea
   waits_ = true;
 }
 
+LaterDepths* Bands::laterDepths() {
+  if (!hasMemory()) return nullptr;
+  depthsWait_ |= !isLate_;
+  return &places_[0].later;
+}
+
 // Without memory for them they are left out.
 void Bands::endLate() try {
   isLate_ = false;
+  if (std::exchange(depthsWait_, false)) {
+    settle();
+    for (int i = 0; i < Crew::most; ++i) places_[i].later.write();
+  }
   if (!anyLate()) return;
   const Restore waits(waits_);
   std::swap(late_, ending_);
@@ -175,6 +185,12 @@ void Bands::endLate() try {
       });
   wait();
 } catch (const std::bad_alloc&) { leftSomethingOut = true; }
+
+void Bands::forgetLate() {
+  late_.clear();
+  if (!std::exchange(depthsWait_, false)) return;
+  for (int i = 0; i < Crew::most; ++i) places_[i].later.forget();
+}
 
 DrawnItems& Bands::taking() { return isLate_ ? late_.taking() : *current_; }
 

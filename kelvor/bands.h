@@ -68,8 +68,12 @@ class Bands final : public Waiting {
   void letWait() { waits_ = canWait(); }
   // This draw is late: others come before it until endLate(), but for those that lie in its plane.
   void letWaitLonger(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area);
-  // Those that come from now on lie over late ones.
+  // Those that come from now on lie over late ones, and meet all depths.
   void endLate();
+  // Where thin lines leave depths that come later: those of late draws after these, of others with endLate().
+  LaterDepths* laterDepths();
+  bool depthsWait() const { return depthsWait_; }
+  bool isLate() const { return isLate_; }  // this draw
   bool anyLate() const { return !late_.empty(); }
   bool anyLateIn(std::span<const float> planes) const { return late_.hasIn(planes); }
   bool anyLateIn(const ClipRect& area) const { return late_.hasIn(area); }
@@ -79,7 +83,7 @@ class Bands final : public Waiting {
     return late_;
   }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }
-  void forgetLate() { late_.clear(); }
+  void forgetLate();
   // This draw is painted at once.
   void paintAtOnce();
   // A texture, pattern or disc that draws point to has other contents now.
@@ -145,7 +149,8 @@ class Bands final : public Waiting {
   RasterTarget target_;
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
-  bool isLate_ = false;  // this draw
+  bool isLate_ = false;      // this draw
+  bool depthsWait_ = false;  // of thin lines that are not late
   LateDraws late_, ending_;
   AreaMarker& marker_;
   std::vector<std::shared_ptr<DrawnItems>> spare_;  // for late draws

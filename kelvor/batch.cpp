@@ -23,7 +23,7 @@ struct ToList {
 // Paints with what a thread has for it.
 class Painting {
  public:
-  Painting(Workplace& place, int top, int end) : painter_(place.painter) { painter_.emplace(top, end); }
+  Painting(Workplace& place, int top, int end) : painter_(place.painter) { painter_.emplace(top, end, place.later); }
   Painting(const Painting&) = delete;
   ~Painting() { painter_.reset(); }
   ItemPainter* operator->() { return &*painter_; }
@@ -146,6 +146,7 @@ void Batch::paint(int band) {
   const auto load = [](const uint8_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
   for (const Run& run : runs) {
     const auto [list, from, first, end] = partOf(run);
+    painter->begin(run.guest);
     for (size_t i = first; i < end; i += 16) {
       const __m128i begun = _mm_cmpeq_epi8(_mm_min_epu8(load(list.first + i), here), load(list.first + i));
       const __m128i open = _mm_cmpeq_epi8(_mm_max_epu8(load(list.last + i), here), load(list.last + i));
@@ -168,6 +169,7 @@ void Batch::paintAll(bool large) {
   Painting painter(places[0], rows->top, rows->end);
   for (const Run& run : runs) {
     const auto [list, from, first, end] = partOf(run);
+    painter->begin(run.guest);
     for (size_t i = first; i < end; ++i) painter->paint(from[list[i].draw], list[i]);
   }
 }

@@ -105,6 +105,7 @@ struct BandRows {
 // What a thread needs for its tasks.
 struct Workplace {
   FaceMaker faces;
+  LaterDepths later;
   std::optional<ItemPainter> painter;
 };
 

@@ -30,6 +30,7 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   const auto place = [&] { return area ? *area : reach(); };
   // Pictures that show through come after what waits below them, and others leave the scene.
   if (!inScene && bands_.anyLate() && isSeen() && (!amongLate || bands_.anyLateIn(place()))) bands_.endLate();
+  if (bands_.depthsWait() && (kind == Faces || !inScene)) bands_.endLate();
   bands_.begin();
 
   kelvor::KelvorDrawState& s = draw_.state;
@@ -69,6 +70,8 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && linesAsk()) && isSeen())
     if (const auto depths = placeOfDraw(kind); kind || bands_.anyLateIn(depths.planes))
       bands_.letWaitLonger(depths, place(), areas_.now());
+  const bool crosses = isLines && inScene && context_->depthsWait && !linesAsk();
+  if (crosses && (bands_.isLate() || !context_->linesMayWait)) s.later = bands_.laterDepths();
   return true;
 }
 

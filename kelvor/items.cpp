@@ -384,6 +384,7 @@ void GlyphPainter::paint(const KelvorDrawState& s, const GlyphItem& g, FunctionR
 void ItemPainter::use(const Draw& draw) {
   draw_ = &draw;
   state_ = draw.state;
+  if (state_.later) state_.later = &later_;
   state_.clip.top = std::max(state_.clip.top, top_), state_.clip.bottom = std::min(state_.clip.bottom, end_);
 }
 

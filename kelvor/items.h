@@ -11,6 +11,7 @@
 #include "base/function_ref.h"
 #include "kelvor/glyph_masks.h"
 #include "kelvor/raster/draw_state.h"
+#include "kelvor/raster/later_depths.h"
 #include "kelvor/raster/line_pattern.h"
 #include "kelvor/raster/mask.h"
 #include "kelvor/raster/point.h"
@@ -171,9 +172,14 @@ class GlyphPainter {
 // Paints items in the rows top .. end - 1.
 class ItemPainter {
  public:
-  ItemPainter(int top, int end) : top_(top), end_(end) {}
+  // What thin lines add to `later` that wait for the faces is written after them, the rest stays there.
+  ItemPainter(int top, int end, LaterDepths& later) : top_(top), end_(end), later_(later) {}
   ItemPainter(const ItemPainter&) = delete;
-  ~ItemPainter() { finish(), clearGround(); }
+  ~ItemPainter() { finish(), begin(false), clearGround(); }
+  // Whether what follows has waited for the faces.
+  void begin(bool isLate) {
+    if (std::exchange(isLate_, isLate) && !isLate) finish(), later_.write();
+  }
   void paint(const Draw& draw, const Item& item);
 
  private:
@@ -186,6 +192,8 @@ class ItemPainter {
   void clearGround();
 
   int top_, end_;
+  LaterDepths& later_;
+  bool isLate_ = false;
   RasterTarget target_;
   bool flat_ = true;                // some of these rows may have one depth that is not written
   std::optional<Clearing> ground_;  // waits for what comes next: below a picture it is left out

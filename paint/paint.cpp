@@ -292,7 +292,8 @@ int32_t paintOneView(const Paint& paint) {
   const EntryModes modes(paint, list.captureCache != nullptr);
   if (context.glib && paint.asked & paint::MainQueue) {
     ShownList& shown = list.shownIn(view);
-    context.linesMayWait = mayLinesComeFirst(list, context);
+    const bool onPaper = view.windowContext && !state.backdrop && !paint.window->paintsFloats();
+    context.linesMayWait = mayLinesComeFirst(list, context, onPaper);
     // Those in the picture have been ordered in another way.
     const bool changes = std::exchange(shown.linesWaited, context.linesMayWait) != context.linesMayWait;
     if (changes && shown.soft) paint.window->shown.stale.add(state.viewport);

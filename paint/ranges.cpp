@@ -350,7 +350,8 @@ static bool hasAreasBesideTexts(DisplayList& list) {
   return false;
 }
 
-bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
+bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context, bool onPaper) {
+  context.depthsWait = false;
   if (context.renderState->order == ListOrder::Sorted) return hasAreasBesideTexts(list);
   constexpr size_t crowd = 2000;  // of lines alone, where nobody sees whose soft side lies over whose
   const AtExit end([&] { context.preparedEntry = nullptr; });
@@ -362,9 +363,10 @@ bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context) {
     const Extent::Reach depths = depthsOf(*group, context);
     near = std::min(near, depths.low), far = std::max(far, depths.high), hasAreas |= group->hasAreas;
     isFlat = std::isfinite(near) && far - near <= 4e-6f * std::abs(near);
-    if (hasAreas && !isFlat) return true;
+    if (hasAreas && !isFlat) return context.depthsWait = true;
     count += size_t(group->count);
   }
+  context.depthsWait = !isFlat && !onPaper;
   return !isFlat && count < crowd;
 }
 

@@ -42,8 +42,9 @@ void seeWholeRange(const RangeRecord& range, RDDrawContext& context);
 // How far away from the eye a group reaches at least, and at most.
 Extent::Reach depthsOf(const EntryGroup& group, RDDrawContext& context);
 // Whether lines may come before something that lies behind them, and it can be seen; in lists that are sorted, whether
-// texts may come before an area of their plane.
-bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context);
+// texts may come before an area of their plane. Tells the context whether depths wait: on paper alone pixels show how
+// much of them lines have covered.
+bool mayLinesComeFirst(DisplayList& list, RDDrawContext& context, bool onPaper);
 // How many pixels the lines that may be seen reach beside their middles.
 float reachOfLines(DisplayList& list, RDDrawContext& context);
 // Groups of entries. Of the first 64 in a group each has a bit, which is 0 only when the functions above find that

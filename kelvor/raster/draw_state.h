@@ -12,6 +12,7 @@
 namespace kelvor {
 
 class FlatRows;         // kelvor/raster/flat_rows.h
+class LaterDepths;      // kelvor/raster/later_depths.h
 struct SampledTexture;  // kelvor/raster/texture.h
 
 // Made by the frame. A plane that is missing is null.
@@ -95,7 +96,8 @@ struct KelvorDrawState {
   uint32_t pattern = 0;
   const float* patternSteps = nullptr;
   float lineWidth = 0;
-  bool smoothed = false;  // lines
+  bool smoothed = false;         // lines
+  LaterDepths* later = nullptr;  // null: thin lines leave all depths at once
   // Whether pixels of a face that are hidden there may change all the same.
   bool changesHidden() const { return failClear; }
   bool operator==(const KelvorDrawState&) const = default;

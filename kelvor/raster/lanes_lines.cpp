@@ -15,8 +15,10 @@ KELVOR_VECTORS
 // The same four values for both pixels, in the order of a word's bytes.
 Floats twice(const Rgba& c) { return Floats{c.b, c.g, c.r, c.a, c.b, c.g, c.r, c.a}; }
 
-// Paints two neighbours across a line: `f` of its weight goes to the second.
-template <Features F>
+constexpr uint32_t solid = 0xFF000000;  // at least, where something else than lines may be
+
+// Paints two neighbours across a line: `f` of its weight goes to the second. `waits`: depths may come later.
+template <Features F, bool waits>
 struct Pair {
   const KelvorDrawState& s;
   const Row plane{s.target, 0};
@@ -54,24 +56,35 @@ struct Pair {
     if (nextSeen) store(second, uint32_t(_mm256_extract_epi32(bytes, 4)), b);
     if constexpr (F.depthWrite) {  // a branch on which one it is would often be foretold wrongly
       const int isSecond = f > 0.5f;
-      if ((isNearest & ~isSecond) | (nextIsNearest & isSecond))
-        plane.depth[first + (across & -isSecond)] = z + s.depthOffset;
+      if ((isNearest & ~isSecond) | (nextIsNearest & isSecond)) {
+        float& depth = plane.depth[first + (across & -isSecond)];
+        if (waits && (a | b) >= solid)
+          s.later->leave(depth, z + s.depthOffset, isSecond ? other : one);
+        else
+          depth = z + s.depthOffset;
+      }
     }
   }
 };
 
-template <Features F>
-[[gnu::flatten]] void pairs(const KelvorDrawState& s, const Corner&, const Corner&, const Steps& w) {
-  const Pair<F> paint{s};
+template <Features F, bool waits>
+void paintPairs(const KelvorDrawState& s, const Steps& w) {
+  const Pair<F, waits> paint{s};
   for (Pairs p(w); p.next(s);)
     paint(p.at + p.cell * w.across, w.across, p.cell >= w.low, p.cell + 1 < w.high, p.z, p.f);
 }
 
 template <Features F>
-[[gnu::flatten]] void strip(const KelvorDrawState& given, std::span<const Vec3f> places, LineJoint joint) {
+[[gnu::flatten]] void pairs(const KelvorDrawState& s, const Corner&, const Corner&, const Steps& w) {
+  const bool waits = F.depthWrite && s.later && s.later->hasRoom(w.end - w.begin);
+  waits ? paintPairs<F, F.depthWrite>(s, w) : paintPairs<F, false>(s, w);
+}
+
+template <Features F, bool waits>
+void paintStrip(const KelvorDrawState& given, std::span<const Vec3f> places, LineJoint joint) {
   const KelvorDrawState s = given;  // pixels cannot change a copy
-  const Pair<F> paint{s};
-  const LinePattern solid;
+  const Pair<F, waits> paint{s};
+  const LinePattern noPattern;
   bool startIsInside = !places.empty() && s.clip.surrounds(places[0]);
   for (size_t i = 1; i < places.size(); ++i) {
     const Vec3f &from = places[i - 1], &to = places[i];
@@ -81,6 +94,7 @@ template <Features F>
     constexpr float dot = 0x1p-16f;
     if (isInside && !share.begins && std::abs(to.x - from.x) + std::abs(to.y - from.y) > dot) {
       const SmoothSegment w = laidInside(from, to, s, share);
+      if (waits && !s.later->hasRoom(w.end - w.begin)) return;
       for (int k = w.begin, at = w.at + w.begin * w.along; k < w.end; ++k, at += w.along) {
         const float m = k * w.dm + w.m;
         const int cell = int(m);
@@ -90,12 +104,13 @@ template <Features F>
     }
     // A line may cover the row beside its own.
     if (std::max(from.y, to.y) < float(s.clip.top - 2) || std::min(from.y, to.y) > float(s.clip.bottom + 2)) continue;
-    const Steps w = laid<true>(from, to, s, true, share, solid);
+    const Steps w = laid<true>(from, to, s, true, share, noPattern);
     if (!w.smooth) {  // a single pixel
       constexpr Features sharp{F.target, F.stencil, F.texel, F.colour, F.blend, F.depthWrite, false};
       if (w.begin < w.end) steppedLines[number(sharp)](given, {}, {}, w);
       continue;
     }
+    if (waits && !s.later->hasRoom(w.end - w.begin)) return;
     for (int k = w.begin, at = w.at; k < w.end; ++k, at += w.along) {
       const float m = k * w.dm + w.m;
       if (!(m >= w.low - 1 && m < w.high)) continue;
@@ -103,6 +118,12 @@ template <Features F>
       paint(at + cell * w.across, w.across, cell >= w.low, cell + 1 < w.high, k * w.dz + w.z, m - cell);
     }
   }
+}
+
+template <Features F>
+[[gnu::flatten]] void strip(const KelvorDrawState& s, std::span<const Vec3f> places, LineJoint joint) {
+  const bool waits = F.depthWrite && s.later;
+  waits ? paintStrip<F, F.depthWrite>(s, places, joint) : paintStrip<F, false>(s, places, joint);
 }
 
 KELVOR_VECTORS_END

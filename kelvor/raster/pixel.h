@@ -9,6 +9,7 @@
 #include "kelvor/raster/convert.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
+#include "kelvor/raster/later_depths.h"
 
 namespace kelvor {
 
@@ -129,7 +130,12 @@ struct PixelStage {
       isCut = F.texel != Texel::None && !(p.texel[3] * s.alphaTestScale > s.alphaTestRef);
       if (!isCut) {
         if constexpr (weighs(F.texel)) isDeep &= p.texel[3] >= s.leastDeep;
-        if (F.depthWrite && isNearest && isDeep) row.depth[x] = z + s.depthOffset;
+        if (F.depthWrite && isNearest && isDeep) {
+          if (goesUnder && s.later && s.later->hasRoom(1))
+            s.later->leave(row.depth[x], z + s.depthOffset, weight);
+          else
+            row.depth[x] = z + s.depthOffset;
+        }
         if constexpr (F.target == Target::Word) storeWord<F>(s, row, x, p, weight);
         if constexpr (F.target == Target::Float) storeFloat<F>(s, row, x, p, weight);
       }

@@ -55,6 +55,34 @@ TEST(SoftSides, LieOverOtherLinesBehind) {
   }
 }
 
+TEST(SoftSides, OfThinLinesLetOthersThroughOnAnyGround) {
+  enum Ground { Paper, Alpha, Viewlet, Area };
+  const auto paint = [](Ground ground, int others) {
+    Drawing window(0);
+    RDView* const whole = window.view;
+    if (ground == Alpha) rd_shareAlpha(whole, 1);
+    if (ground == Viewlet) {
+      window.view = rd_createView();
+      const double p0[] = {0, 0, -99}, p1[] = {64, 0, -99}, p2[] = {0, 48, -99}, p3[] = {0, 0, 99}, at[] = {32, 24, 0};
+      const float paper[] = {1, 1, 1};
+      rd_defineFrustum(window.view, p0, p1, p2, p3, 1), rd_viewWireframe(window.view, 0, 0);
+      EXPECT_EQ(rd_attachViewlet(whole, window.view, at, 64, 48, nullptr, paper), 0);
+    }
+    if (ground == Area) window.area(0xFFFFFF, 0, -90);
+    const auto line = [&](const std::array<double, 6>& points) {
+      window.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, points.data()); });
+    };
+    for (double y = 3; y < 45; y += 4) line({60, y, 40, 3, y + 2 + y / 30, -40}), line({2, y + 2, 0, 61, y + 1, 0});
+    for (int i = 0; i < others; ++i) line({-9, -9, 40, -5, -7, 3});
+    window.view = whole;
+    return window.whole();
+  };
+  const Picture expected = paint(Paper, 0);
+  for (const int others : {0, 2500})
+    for (const Ground ground : {Paper, Alpha, Viewlet, Area})
+      EXPECT_TRUE(samePicture(paint(ground, others), expected, 2)) << ground << ' ' << others;
+}
+
 // A marking over a street that climbs, of which the view shows a part.
 TEST(SoftSides, LieOverWideLinesBehindAlsoOnASlope) {
   const std::array<Vec3d, 4> ways[] = {{{{-67, -19, -30}, {-39, 52, -11}, {34, -8, 2}, {59, 38, 24}}},
