@@ -79,8 +79,10 @@ TEST(SoftSides, OfThinLinesLetOthersThroughOnAnyGround) {
   };
   const Picture expected = paint(Paper, 0);
   for (const int others : {0, 2500})
-    for (const Ground ground : {Paper, Alpha, Viewlet, Area})
+    for (const Ground ground : {Paper, Alpha, Viewlet, Area}) {
+      if (ground == Alpha && rd_isContextAccelerated(nullptr)) continue;  // no device paints that
       EXPECT_TRUE(samePicture(paint(ground, others), expected, 2)) << ground << ' ' << others;
+    }
 }
 
 // A marking over a street that climbs, of which the view shows a part.
