@@ -303,6 +303,7 @@ void HiddenLines::layBelow(const Path& path) {
   std::vector<LineRows::Part> found;
   for (const Chord& c : chords_)
     forCommon({c.from, c.end()}, seen_, [&](const Part& part) {
+      if (!(part.to > part.from)) return;  // it leads straight into the depth
       const auto at = [&](double place) { return between(c.a, c.b, float((place - c.from) / c.length)); };
       rows_->find(at(part.from), at(part.to), part.from, part.to, numberOf(path), found);
     });

@@ -38,3 +38,16 @@ TEST(LineOrder, IsThatOfTheWindow) {
   EXPECT_EQ(order(false, {{1, 2, 50, 50}, {0, 5, 20, 90}}), "ab") << "lines that cross";
   EXPECT_EQ(order(true, {{1, 2, 50, 50}, {0, 5, 50, 50}}), "ab") << "in perspective";
 }
+
+TEST(LineOrder, LinesStraightIntoTheDepthTakeNoTime) {
+  const ExportCallbacks host;
+  HiddenLines waiting;
+  const uint8_t ops[] = {'m', 'l', 'l', 'l'};
+  for (const uint32_t colour : {1, 2}) {
+    const float y = 50 * float(colour);
+    const Vec3f points[] = {{10, y, 0}, {100, y, 0}, {100, y, 1e-3f}, {200, y, 1e-3f}};
+    waiting.add(ExportLooks{colour, 0, 1}, nullptr, 1, true, ops, points, 0, colour);
+  }
+  waiting.orderAsDrawn(false);
+  waiting.send(host);  // it went along them for as many pixels as numbers can tell
+}
