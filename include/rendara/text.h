@@ -7,15 +7,17 @@
 /* One record of a glyph's outline. Bits 8 to 11 of `flags` say what it is: 0 a point of a line string, 0x100 part of an
    arc, 0x200 a pole of a Bezier curve, whose last one has 0x10 too. Bit 0 ends a loop. Arcs are five records: start
    (0x10), first axis (0x30), centre (0x20), second axis (0x30), end (0x10); the axes are vectors from the centre. With
-   0x40000000 in the first point of a line string it is a stroke that is not filled; mode 0 needs none of this. */
+   0x40000000 in the first point of a line string it is a stroke that is not filled; mode 0 needs none of this.
+   `weight` is that of a pole: 1 in plain curves. */
 typedef struct RDGlyphRecord {
   double x, y, z, weight, unused;
   uint32_t flags, reserved[5];
 } RDGlyphRecord;
 
 /* Adds a glyph whose outline is in units of the character's size, y up; its origin, 0, 0 for null, comes to lie on the
-   position of the character. The first definition of a code stays. Mode 0 draws the outline, 1 fills it but for loops
-   inside others, above 1 parts that overlap are filled as one. */
+   position of the character. The first definition of a code stays. Mode 0 draws the outline, which is closed where its
+   last point is the first again; 1 fills it but for loops inside others; above 1 parts that overlap are filled as
+   one. */
 RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
                               const RDGlyphRecord* records, int32_t mode);
 /* rd_addGlyphToFont from a TrueType outline: polygons of a header (byte size and a type, which is not read, 32 bits

@@ -286,7 +286,8 @@ typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
                                   int32_t material_id);
 /* A string: for each character its code, 0 where the font has no glyph, its position, and the directions in which the
-   glyph's x and y units run. Returns 0, or anything else to have it as paths, as strings come that a clip cuts. */
+   glyph's x and y units run, each two floats. `string` is the text of rd_addUnicodeString, else null. Returns 0, or
+   anything else to have it as paths, as strings come that a clip cuts. */
 typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
                                 const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                 int32_t id);
@@ -410,16 +411,16 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    viewlet, with the same pixels of the window. Points of rd_addPoints and rd_addPointStrip are not found; textured
    faces are, also in their holes. In wireframe display meshes and solids are found by their edges alone, hidden ones
    too, shapes also by their fill: to snap to an edge, call rd_viewWireframe before the locate and the mode of the view
-   again after it, without a paint. So the element in front is found, when `ahead` is the way the eye looks:
+   again after it, without a paint. So the element in front is found, when `ahead` is the way the eye looks, a vector of
+   length 1, and `one` a tenth of a pixel in units of the drawing: what is less apart in depth lies in one plane:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 1, &clip, 0)); rd_popTransClip(view)) {
        rd_pushTransClip(view, clip);            of several clips all, the outermost first
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
-           (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] <= 0))
+           (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] <= one))
          front = e, memcpy(q, p, sizeof q);
      }
      rd_bookmark(view, 0, 1);
-   Depths are rounded to floats: where they hardly differ, as in a plan, the last find is on top. A whole paint ends the
-   search, so collect all finds before one. */
+   There, as in a plan, the last find is on top. A whole paint ends the search, so collect all finds before one. */
 
 /* The next element there, in the order of assignment in the last whole picture, or null; once for each of its
    symbologies that is there. Call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1)
