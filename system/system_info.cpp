@@ -359,8 +359,11 @@ class Gathering {
   }
 
   void run(SystemInfo info) {
-    if (machine().listDevices)
-      runStage(info, Status::Devices, 0x10000, [&] { readDevices(info, machine().listDevices()); });
+    runStage(info, 0, 0x10000, [&] {
+      if (!machine().listDevices) return;  // the first look at the machine may itself run out of memory
+      info.status |= Status::Devices;
+      readDevices(info, machine().listDevices());
+    });
     runStage(info, Status::OsVersion, 0x2000000, [&] { readOsVersion(info); });
     WmiTables tables;
     runStage(info, Status::Locator | Status::Connection | Status::Security, 0, [&] {
