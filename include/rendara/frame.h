@@ -22,6 +22,10 @@ typedef void (*RDMilestoneCallback)(const uint16_t* name);
    a call without them; RD_INIT_SOFTWARE holds for good. A call that repeats the window and the upper flags does nothing
    with its lower ones: give RD_INIT_SOFTWARE with the first call. */
 RD_API uint32_t rd_init(RDWindow window, uint32_t flags);
+#ifndef RENDARA_NO_INITIALIZE /* for hosts that have a function of this name: they define it before the include */
+/* Does nothing and returns 0: hosts call it once after loading. */
+static inline int32_t initialize(void) { return 0; }
+#endif
 /* The version of the interface that the library keeps to, with its date; find_package and pkg-config have that of the
    package. */
 RD_API const char* rd_getVersion(void);

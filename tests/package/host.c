@@ -1,6 +1,6 @@
+#define RENDARA_NO_INITIALIZE
 #include "rendara.h"
 
-/* A name that hosts use. */
 static void initialize(HWND window) { rdw_show(window, 1); }
 
 int main(void) {
