@@ -9,13 +9,16 @@ namespace {
 class Joiner {
  public:
   explicit Joiner(const BuiltRegion& region) : region_(region), parts_(region.triangles.size() / 3) {
-    for (size_t t = 0; t < parts_.size(); ++t)
+    for (size_t t = 0; t < parts_.size(); ++t) {
+      const uint32_t* const corners = &region.triangles[3 * t];
+      if (isRoundedAway(corners)) continue;
       for (size_t k = 0; k < 3; ++k) {
-        const uint32_t a = region.triangles[3 * t + k], b = region.triangles[3 * t + (k + 1) % 3];
+        const uint32_t a = corners[k], b = corners[(k + 1) % 3];
         const bool isOutline = region.outline[t] >> k & 1;
         parts_[t].corners.push_back({a, isOutline});
         if (!isOutline) sides_.push_back({std::min(a, b), std::max(a, b), uint32_t(t)});
       }
+    }
     std::ranges::sort(sides_, {}, [](const Side& s) { return std::tie(s.low, s.high, s.triangle); });
     owner_.resize(parts_.size());
     std::iota(owner_.begin(), owner_.end(), 0u);
@@ -39,9 +42,15 @@ class Joiner {
     while (owner_[triangle] != triangle) triangle = owner_[triangle] = owner_[owner_[triangle]];
     return triangle;
   }
+  // Or goes straight on, but not back.
   bool turnsLeft(uint32_t a, uint32_t b, uint32_t c) const {
     const Vec3d p = to<double>(region_.points[a]), q = to<double>(region_.points[b]), r = to<double>(region_.points[c]);
-    return cross(q - p, r - q).z >= 0;
+    const double turn = cross(q - p, r - q).z;
+    return turn > 0 || (turn == 0 && dot(q - p, r - q) > 0);
+  }
+  // Between outlines that nearly touch a triangle may have no width any more, or be turned over.
+  bool isRoundedAway(const uint32_t* c) const {
+    return !turnsLeft(c[0], c[1], c[2]) || !turnsLeft(c[1], c[2], c[0]) || !turnsLeft(c[2], c[0], c[1]);
   }
   // Over the side that both have, if what comes of it is convex.
   void join(uint32_t first, uint32_t second, const Side& side) {
