@@ -540,7 +540,7 @@ void fill(const KelvorDrawState& s, const Shape& f) {
 
 KELVOR_VECTORS_END
 
-// Sets of features that wide lines have routines of their own for: kelvor/raster/lanes16_lines.cpp.
+// Sets of features that wide lines have routines of their own for: kelvor/raster/lanes_pieces.h.
 constexpr bool isPlainLine(const Features& f) {
   return weighs(f.texel) && f.target == Target::Word && f.colour == Colour::Flat && f.stencil == Stencil::None;
 }

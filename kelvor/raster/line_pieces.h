@@ -44,8 +44,12 @@ inline bool liesOver(const KelvorDrawState& s) {
 }
 // Paints them in their order.
 using DrawPieces = void (*)(const KelvorDrawState&, const LinePieces&);
+// Null for most features.
+namespace lanes {
+extern const Routines<DrawPieces> linePieces;
+}
 namespace lanes16 {
-extern const Routines<DrawPieces> linePieces;  // null for most features
+extern const Routines<DrawPieces> linePieces;
 }
 
 }  // namespace kelvor

@@ -55,7 +55,8 @@ DrawPatch patchOf(const Features& features, const RasterTarget& target) {
 }
 
 DrawPieces linePieces(const Features& features, const RasterTarget& target) {
-  return hasSixteen && target.width >= 16 ? lanes16::linePieces[number(features)] : nullptr;
+  if (!hasEight || target.width < 8) return nullptr;
+  return (hasSixteen && target.width >= 16 ? lanes16::linePieces : lanes::linePieces)[number(features)];
 }
 
 DrawLine lineStep(const Features& features) { return steppedLines[number(features)]; }

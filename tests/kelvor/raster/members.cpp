@@ -267,7 +267,7 @@ TEST_F(Members, PiecesOfWideLinesPaintWhatTheyPaintAlone) {
             });
     }
   }
-  EXPECT_EQ(found > 0, hasSixteenLanes());
+  EXPECT_EQ(found > 0, hasEightLanes());
 }
 TEST_F(Members, Points) {
   all(pixelPoints, 40, [&](DrawPoint routine, const Features& f) {

@@ -1,22 +1,34 @@
 // Pieces of wide lines in one colour. Most are so small that their own pixels would fill few lanes: a lane is a piece,
 // then one of their rows, then one of the pixels of these rows. Each takes the operations that it takes alone, so the
 // bits are the same.
-#define KELVOR_LANES 16
+#pragma once
+
 #include "kelvor/raster/lanes_fill.h"
 #include "kelvor/raster/line_pieces.h"
 
-namespace kelvor::lanes16 {
+namespace kelvor::kelvor_lanes {
 namespace {
 
 KELVOR_VECTORS
 
-static_assert(LinePieces::most == lanes);
-
+#if KELVOR_LANES == 16
 // Comparisons as masks: of vectors gcc would make others first.
-__mmask16 isLess(const Ints& a, const Ints& b) { return _mm512_cmplt_epi32_mask(__m512i(a), __m512i(b)); }
-__mmask16 isAbove(const Floats& a, const Floats& b) { return _mm512_cmp_ps_mask(a, b, _CMP_GT_OQ); }
-__mmask16 notAbove(const Floats& a, const Floats& b) { return _mm512_cmp_ps_mask(a, b, _CMP_LE_OQ); }
-Floats choose(__mmask16 mask, const Floats& a, const Floats& b) { return _mm512_mask_mov_ps(b, mask, a); }
+using Which = __mmask16;
+Which isLess(const Ints& a, const Ints& b) { return _mm512_cmplt_epi32_mask(__m512i(a), __m512i(b)); }
+Which isOdd(const Ints& v) { return _mm512_test_epi32_mask(__m512i(v), __m512i(all(1))); }
+Which isAbove(const Floats& a, const Floats& b) { return _mm512_cmp_ps_mask(a, b, _CMP_GT_OQ); }
+Which notAbove(const Floats& a, const Floats& b) { return _mm512_cmp_ps_mask(a, b, _CMP_LE_OQ); }
+Floats choose(Which mask, const Floats& a, const Floats& b) { return _mm512_mask_mov_ps(b, mask, a); }
+bool isNone(Which mask) { return !mask; }
+#else
+using Which = Ints;
+Which isLess(const Ints& a, const Ints& b) { return a < b; }
+Which isOdd(const Ints& v) { return (v & 1) != 0; }
+Which isAbove(const Floats& a, const Floats& b) { return a > b; }
+Which notAbove(const Floats& a, const Floats& b) { return a <= b; }
+Floats choose(const Which& mask, const Floats& a, const Floats& b) { return mask ? a : b; }
+bool isNone(const Which& mask) { return !any(mask); }
+#endif
 
 struct Point {
   Floats x, y;
@@ -34,23 +46,29 @@ struct Needs {
       : over(lieOver), pattern(s.pattern), sides(s.smoothed && s.lineWidth >= 1) {
     const float z = p.z.of[0][0];
     Ints others{};
-    for (const float(&of)[lanes] : p.z.of) others |= (load<Floats>(of) != z) & (indices < int(p.count));
+    for (const float(&of)[LinePieces::most] : p.z.of)
+      for (int i = 0; i < int(LinePieces::most); i += lanes)
+        others |= (load<Floats>(of + i) != z) & (indices + i < int(p.count));
     depth = any(others);
     sameTested = z <= 1 && z >= s.farthest ? z + s.depthTestOffset : NAN, sameDepth = z + s.depthOffset;
   }
 };
 
-// How pieces lie: their rows, and their corners from the uppermost one down the left side and up the right one.
+// How as many pieces lie: their rows, and their corners from the uppermost one down the left side and up the right one.
 struct Outlines {
+  struct Values {
+    alignas(64) float of[4][lanes];
+  };
   alignas(64) int row[4][lanes], top[lanes], end[lanes];
-  LinePieces::Values x, y, z, u, v;
+  Values x, y, z, u, v;
+  const int *left, *right;  // what each may paint
 
-  Outlines(const LinePieces& p, const Needs& needs) {
-    const Ints start = load<Ints>(p.top), stop = load<Ints>(p.bottom);
+  Outlines(const LinePieces& p, size_t from, const Needs& needs) : left(p.left + from), right(p.right + from) {
+    const Ints start = load<Ints>(p.top + from), stop = load<Ints>(p.bottom + from);
     Point corner[4];
     Ints rows[4];
     for (int i = 0; i < 4; ++i) {
-      corner[i] = {load<Floats>(p.x.of[i]), load<Floats>(p.y.of[i])};
+      corner[i] = {load<Floats>(p.x.of[i] + from), load<Floats>(p.y.of[i] + from)};
       rows[i] = snap(corner[i].y, start, stop);
     }
     Point upper = corner[0], lower = upper;
@@ -75,20 +93,22 @@ struct Outlines {
     const auto turn = [&](const Point& c) {
       return (c.x - upper.x) * (below.y - upper.y) - (c.y - upper.y) * (below.x - upper.x);
     };
-    const Floats a = turn(beside), b = turn(opposite), right = larger(a, -a) > larger(b, -b) ? a : b;
-    const Ints step = (right > 0) == nextIsUpper ? all(3) : all(1);
+    const Floats a = turn(beside), b = turn(opposite), side = larger(a, -a) > larger(b, -b) ? a : b;
+    const Ints step = (side > 0) == nextIsUpper ? all(3) : all(1);
     for (int k = 0; k < 4; ++k) {
-      const Ints from = (first + k * step) & 3;
-      const __mmask16 late = isLess(all(1), from), odd = _mm512_test_epi32_mask(__m512i(from), __m512i(all(1)));
-      const auto copy = [&](const auto(&values)[4], auto& to) {
-        const auto value = [&](int i) { return load<Floats>(&values[i]); };
-        store(to, choose(late, choose(odd, value(3), value(2)), choose(odd, value(1), value(0))));
+      const Ints corners = (first + k * step) & 3;
+      const Which late = isLess(all(1), corners), odd = isOdd(corners);
+      const auto chosen = [&](const auto& value) {
+        return choose(late, choose(odd, value(3), value(2)), choose(odd, value(1), value(0)));
       };
-      copy(rows, row[k]);
-      copy(p.x.of, x.of[k]), copy(p.y.of, y.of[k]);
-      if (needs.depth) copy(p.z.of, z.of[k]);
-      if (needs.pattern) copy(p.u.of, u.of[k]);
-      if (needs.sides) copy(p.v.of, v.of[k]);
+      const auto copy = [&](const LinePieces::Values& values, Values& to) {
+        store(to.of[k], chosen([&](int i) { return load<Floats>(values.of[i] + from); }));
+      };
+      store(row[k], chosen([&](int i) { return Floats(rows[i]); }));
+      copy(p.x, x), copy(p.y, y);
+      if (needs.depth) copy(p.z, z);
+      if (needs.pattern) copy(p.u, u);
+      if (needs.sides) copy(p.v, v);
     }
   }
 };
@@ -100,26 +120,26 @@ struct Rows {
   struct {
     Floats z, u, v;
   } left, right;
-  __mmask16 wide, wider;  // those that keep others from being painted with them, four at once and two at once
-  bool inner;             // so many lanes behind each row are this painter's pixels, too
+  bool inner;  // so many lanes behind each row are this painter's pixels, too
+  // Those that keep others from being painted with them, four at once and two at once: among sixteen lanes that pays.
+  unsigned wide, wider;
 
-  Rows(const KelvorDrawState& s, const LinePieces& p, const Needs& needs, const Outlines& o, const int* pieces,
-       const int* ys, int count) {
+  Rows(const KelvorDrawState& s, const Needs& needs, const Outlines& o, const int* pieces, const int* ys, int count) {
     const Ints piece = load<Ints>(pieces), y = load<Ints>(ys);
     const auto ofPiece = [&](const auto(&values)[lanes]) { return __builtin_shuffle(load<Ints>(values), piece); };
-    const __mmask16 aboveLeft = isLess(y, ofPiece(o.row[1])), aboveOpposite = isLess(y, ofPiece(o.row[2])),
-                    aboveRight = isLess(y, ofPiece(o.row[3]));
+    const Which aboveLeft = isLess(y, ofPiece(o.row[1])), aboveOpposite = isLess(y, ofPiece(o.row[2])),
+                aboveRight = isLess(y, ofPiece(o.row[3]));
     // A side begins at the uppermost corner, and turns at its own one and at the opposite one.
     struct Sides {
       Floats from[2], to[2];
     };
-    const auto sides = [&](const LinePieces::Values& values) {
+    const auto sides = [&](const Outlines::Values& values) {
       Floats c[4];
       for (int i = 0; i < 4; ++i) c[i] = Floats(ofPiece(values.of[i]));
-      const auto begin = [&](__mmask16 aboveOwn, const Floats& own) {
+      const auto begin = [&](const Which& aboveOwn, const Floats& own) {
         return choose(aboveOwn, c[0], choose(aboveOpposite, own, c[2]));
       };
-      const auto end = [&](__mmask16 aboveOwn, const Floats& own, const Floats& other) {
+      const auto end = [&](const Which& aboveOwn, const Floats& own, const Floats& other) {
         return choose(aboveOwn, own, choose(aboveOpposite, c[2], other));
       };
       return Sides{{begin(aboveLeft, c[1]), begin(aboveRight, c[3])},
@@ -128,7 +148,7 @@ struct Rows {
     const Sides rows = sides(o.y);
     Floats t[2];
     for (int i = 0; i < 2; ++i) t[i] = (floats(y) - rows.from[i]) * (1 / (rows.to[i] - rows.from[i]));
-    const auto find = [&](const LinePieces::Values& values, Floats& atLeft, Floats& atRight) {
+    const auto find = [&](const Outlines::Values& values, Floats& atLeft, Floats& atRight) {
       const Sides of = sides(values);
       atLeft = between(of.from[0], of.to[0], t[0]), atRight = between(of.from[1], of.to[1], t[1]);
     };
@@ -138,13 +158,18 @@ struct Rows {
     if (needs.pattern) find(o.u, left.u, right.u);
     if (needs.sides) find(o.v, left.v, right.v);
     factor = 1 / (rightX - x);
-    const Ints low = __builtin_shuffle(load<Ints>(p.left), piece), high = __builtin_shuffle(load<Ints>(p.right), piece);
+    const Ints low = __builtin_shuffle(load<Ints>(o.left), piece), high = __builtin_shuffle(load<Ints>(o.right), piece);
     Ints begin = snap(x, low, high), end = indices < count ? snap(rightX, low, high) : begin;
     if (needs.depth) leaveOut(s, rightX, begin, end);
     Ints at = y * s.target.width + begin;
     at = indices < count ? at : all(at[0]);  // what is left over is read, too
     store(from, begin), store(to, end), store(start, at);
     inner = !any(at + (end - begin) > s.clip.bottom * s.target.width + s.target.left - lanes);
+    if constexpr (lanes == 16) findWide(y, begin, end);
+  }
+
+ private:
+  void findWide(const Ints& y, const Ints& begin, const Ints& end) {
     // Where some are the same row and have columns in common, each needs what the one before it leaves.
     Ints same{};
     for (int i = 1; i < 4; ++i) {
@@ -153,10 +178,8 @@ struct Rows {
               (__builtin_shuffle(begin, other) < end);
     }
     const Ints width = end - begin;
-    wide = _mm512_movepi32_mask(__m512i(same | (width > 4))), wider = _mm512_movepi32_mask(__m512i(same | (width > 8)));
+    wide = bits(same | (width > 4)), wider = bits(same | (width > 8));
   }
-
- private:
   // Columns at whose depths nothing is painted.
   void leaveOut(const KelvorDrawState& s, const Floats& rightX, Ints& begin, Ints& end) const {
     const Floats &a = left.z, &b = right.z;
@@ -205,30 +228,31 @@ Part apart(Part v) {
 // until it is known which ones count.
 template <int rows, bool inner>
 struct Parts;
+#if KELVOR_LANES == 16
 template <bool inner>
 struct Parts<1, inner> {
   ptrdiff_t at;
-  __mmask16 in;
-  Parts(const int* start, int after, __mmask16 inside) : at(ptrdiff_t(*start) + after), in(inside) {}
+  Which in;
+  Parts(const int* start, int after, Which inside) : at(ptrdiff_t(*start) + after), in(inside) {}
   Floats load(const float* plane) const {
     return inner ? _mm512_loadu_ps(plane + at) : _mm512_maskz_loadu_ps(in, plane + at);
   }
-  void store(float* plane, const Floats& v, __mmask16 seen) const {
-    _mm512_mask_storeu_ps(plane + at, __mmask16(in & seen), v);
+  void store(float* plane, const Floats& v, Which seen) const {
+    _mm512_mask_storeu_ps(plane + at, Which(in & seen), v);
   }
 };
 template <bool inner>
 struct Parts<2, inner> {
   const int* at;
-  __mmask16 in;
-  Parts(const int* start, int, __mmask16 inside) : at(start), in(inside) {}
+  Which in;
+  Parts(const int* start, int, Which inside) : at(start), in(inside) {}
   __m256 one(const float* plane, int i) const {
     return inner ? _mm256_loadu_ps(plane + at[i]) : _mm256_maskz_loadu_ps(__mmask8(in >> 8 * i), plane + at[i]);
   }
   Floats load(const float* plane) const {
     return _mm512_maskz_insertf32x8(0xFFFF, _mm512_castps256_ps512(one(plane, 0)), one(plane, 1), 1);
   }
-  void store(float* plane, const Floats& v, __mmask16 seen) const {
+  void store(float* plane, const Floats& v, Which seen) const {
     const int now = in & seen;
     _mm256_mask_storeu_ps(plane + at[0], __mmask8(now), apart(_mm512_maskz_extractf32x8_ps(0xFF, v, 0)));
     _mm256_mask_storeu_ps(plane + at[1], __mmask8(now >> 8), apart(_mm512_maskz_extractf32x8_ps(0xFF, v, 1)));
@@ -237,8 +261,8 @@ struct Parts<2, inner> {
 template <bool inner>
 struct Parts<4, inner> {
   const int* at;
-  __mmask16 in;
-  Parts(const int* start, int, __mmask16 inside) : at(start), in(inside) {}
+  Which in;
+  Parts(const int* start, int, Which inside) : at(start), in(inside) {}
   __m128 one(const float* plane, int i) const {
     return inner ? _mm_loadu_ps(plane + at[i]) : _mm_maskz_loadu_ps(__mmask8(in >> 4 * i & 15), plane + at[i]);
   }
@@ -248,7 +272,7 @@ struct Parts<4, inner> {
     all = _mm512_maskz_insertf32x4(0xFFFF, all, one(plane, 2), 2);
     return _mm512_maskz_insertf32x4(0xFFFF, all, one(plane, 3), 3);
   }
-  void store(float* plane, const Floats& v, __mmask16 seen) const {
+  void store(float* plane, const Floats& v, Which seen) const {
     const int now = in & seen;
     _mm_mask_storeu_ps(plane + at[0], __mmask8(now & 15), apart(_mm512_maskz_extractf32x4_ps(15, v, 0)));
     _mm_mask_storeu_ps(plane + at[1], __mmask8(now >> 4 & 15), apart(_mm512_maskz_extractf32x4_ps(15, v, 1)));
@@ -256,6 +280,25 @@ struct Parts<4, inner> {
     _mm_mask_storeu_ps(plane + at[3], __mmask8(now >> 12), apart(_mm512_maskz_extractf32x4_ps(15, v, 3)));
   }
 };
+#else
+// Masked stores take long: lanes of inner rows that do not count are written as they are.
+template <bool inner>
+struct Parts<1, inner> {
+  ptrdiff_t at;
+  Which in;
+  Parts(const int* start, int after, const Which& inside) : at(ptrdiff_t(*start) + after), in(inside) {}
+  Floats load(const float* plane) const {
+    return inner ? _mm256_loadu_ps(plane + at) : _mm256_maskload_ps(plane + at, __m256i(in));
+  }
+  void store(float* plane, const Floats& v, const Which& seen) const {
+    const Which now = in & seen;
+    if (inner)
+      kelvor_lanes::store(plane + at, now ? v : load(plane));
+    else
+      _mm256_maskstore_ps(plane + at, __m256i(now), v);
+  }
+};
+#endif
 
 // Paints columns of as many rows, from the k-th on.
 template <Features F, int rows, bool inner>
@@ -270,12 +313,12 @@ template <Features F, int rows, bool inner>
       return __builtin_shuffle(v, indices / columns + k);
   };
   const Ints column = ofRow(r.from) + indices % columns + after;
-  const __mmask16 inside = isLess(column, ofRow(r.to));
+  const Which inside = isLess(column, ofRow(r.to));
   const Parts<rows, inner> parts(r.start + k, after, inside);
   const Floats before = parts.load(s.target.depth);
   const Floats share = (floats(column) - ofRow(r.x)) * ofRow(r.factor);
   const auto value = [&](const Floats& left, const Floats& right) { return between(ofRow(left), ofRow(right), share); };
-  __mmask16 seen;
+  Which seen;
   Floats depth;
   if (needs.depth) {
     const Floats z = value(r.left.z, r.right.z);
@@ -284,50 +327,56 @@ template <Features F, int rows, bool inner>
   } else {
     seen = notAbove(before, all(needs.sameTested)), depth = all(needs.sameDepth);
   }
-  if (!seen) return;  // as most of a tangle
-  const Ints old = Ints(__m512i(parts.load(reinterpret_cast<const float*>(s.target.word))));
+  if (isNone(seen)) return;  // as most of a tangle
+  const auto old = Ints(parts.load(reinterpret_cast<const float*>(s.target.word)));
   const Floats alpha = covered<true>(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
                                      needs.sides ? value(r.left.v, r.right.v) : Floats{});
   seen &= isAbove(alpha * s.alphaTestScale, all(s.alphaTestRef));
   const Ints word = needs.over ? wordBelow(s, alpha, old) : otherWord<F>(s, alpha, old);
   if constexpr (F.depthWrite) parts.store(s.target.depth, depth, seen & notAbove(all(s.leastDeep), alpha));
-  parts.store(reinterpret_cast<float*>(s.target.word), Floats(__m512i(word)), seen);
+  parts.store(reinterpret_cast<float*>(s.target.word), Floats(word), seen);
 }
 
 template <Features F, bool inner>
 void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int count) {
   for (int k = 0; k < count; k += 4) {
-    if (!(r.wide >> k & 15)) {
-      paint<F, 4, inner>(s, needs, r, k, 0);
-    } else if (!(r.wider >> k & 15)) {
-      paint<F, 2, inner>(s, needs, r, k, 0), paint<F, 2, inner>(s, needs, r, k + 2, 0);
-    } else {
-      for (int i = k; i < k + 4; ++i)
-        for (int after = 0; after < r.to[i] - r.from[i]; after += lanes) paint<F, 1, inner>(s, needs, r, i, after);
+    if constexpr (lanes == 16) {
+      if (!(r.wide >> k & 15)) {
+        paint<F, 4, inner>(s, needs, r, k, 0);
+        continue;
+      }
+      if (!(r.wider >> k & 15)) {
+        paint<F, 2, inner>(s, needs, r, k, 0), paint<F, 2, inner>(s, needs, r, k + 2, 0);
+        continue;
+      }
     }
+    for (int i = k; i < k + 4; ++i)
+      for (int after = 0; after < r.to[i] - r.from[i]; after += lanes) paint<F, 1, inner>(s, needs, r, i, after);
   }
 }
 
 template <Features F>
 [[gnu::flatten]] void drawPieces(const KelvorDrawState& s, const LinePieces& pieces) {
   const Needs needs(s, pieces, F.texel == Texel::Pattern && liesOver(s));
-  const Outlines outlines(pieces, needs);
-  alignas(64) int piece[2 * lanes] = {}, y[2 * lanes] = {};
-  int count = 0;
-  const auto paintFirst = [&](int rows) {
-    const Rows r(s, pieces, needs, outlines, piece, y, rows);
-    (r.inner ? paintRows<F, true> : paintRows<F, false>)(s, needs, r, rows);
-  };
-  for (int i = 0; i < int(pieces.count); ++i)
-    for (int top = outlines.top[i], end = outlines.end[i]; top < end; top += lanes) {
-      store(piece + count, all(i)), store(y + count, indices + top);
-      count += std::min(end - top, lanes);
-      if (count < lanes) continue;
-      paintFirst(lanes);
-      store(piece, load<Ints>(piece + lanes)), store(y, load<Ints>(y + lanes));
-      count -= lanes;
-    }
-  if (count) paintFirst(count);
+  for (size_t from = 0; from < pieces.count; from += lanes) {
+    const Outlines outlines(pieces, from, needs);
+    alignas(64) int piece[2 * lanes] = {}, y[2 * lanes] = {};
+    int count = 0;
+    const auto paintFirst = [&](int rows) {
+      const Rows r(s, needs, outlines, piece, y, rows);
+      (r.inner ? paintRows<F, true> : paintRows<F, false>)(s, needs, r, rows);
+    };
+    for (int i = 0; i < std::min(int(pieces.count - from), lanes); ++i)
+      for (int top = outlines.top[i], end = outlines.end[i]; top < end; top += lanes) {
+        store(piece + count, all(i)), store(y + count, indices + top);
+        count += std::min(end - top, lanes);
+        if (count < lanes) continue;
+        paintFirst(lanes);
+        store(piece, load<Ints>(piece + lanes)), store(y, load<Ints>(y + lanes));
+        count -= lanes;
+      }
+    if (count) paintFirst(count);
+  }
 }
 
 KELVOR_VECTORS_END
@@ -342,4 +391,4 @@ constinit const Routines<DrawPieces> linePieces =
         return nullptr;
     });
 
-}  // namespace kelvor::lanes16
+}  // namespace kelvor::kelvor_lanes

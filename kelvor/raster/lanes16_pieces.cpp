@@ -1,0 +1,3 @@
+// Pieces of wide lines, as many as sixteen at once.
+#define KELVOR_LANES 16
+#include "kelvor/raster/lanes_pieces.h"
