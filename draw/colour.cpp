@@ -239,10 +239,6 @@ static bool lightsCome(const RDDrawContext& context) {
   return (context.shadowPass || context.shadowSlot) && !(context.glib && context.glib->lightsInMerge());
 }
 
-int32_t passOfPoints(const RDDrawContext& context) {
-  return lightsCome(context) ? context.pass.text : context.pass.line;
-}
-
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material) {
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;

@@ -27,8 +27,6 @@ struct Transparency {
   int32_t text = 0, line = 0, fill = 0, boundary = 0;
 };
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material);
-// When points are drawn, as PassSwitches have it: they do not wait for the faces as lines may.
-int32_t passOfPoints(const RDDrawContext& context);
 // Whether the normals between the corners of faces count: those of pixels that are lit, and of places that are located.
 bool blendsNormals(const RDDrawContext& context);
 // Whether the picture on a face waits like glass: where lights cast shadows, those behind it are seen through it.

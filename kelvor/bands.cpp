@@ -70,11 +70,6 @@ void Bands::paintOthers() {
   if (othersWait()) settle();
 }
 
-void Bands::paintAtOnce() {
-  endLate(), settle();
-  waits_ = false;
-}
-
 // Whether late draws go on in items that this batch paints.
 bool Bands::sharesLate() const {
   return anyLate() && !current_->guests.empty() && current_->guests.back().get() == &late_.taking();

@@ -84,8 +84,6 @@ class Bands final : public Waiting {
   }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }
   void forgetLate();
-  // This draw is painted at once.
-  void paintAtOnce();
   // A texture, pattern or disc that draws point to has other contents now.
   void forgetDraws();
 

@@ -47,7 +47,7 @@ uint32_t RDKelvor::hiddenLook() {
 
 void RDKelvor::thinOutLines() {
   if (countFaces_ || light_.isOpen()) return;  // the picture is not that in which they will be seen
-  bands_.complete();
+  settleFaces();
   waiting_.thinOut(areaOf(target_), seen_.projection.perspective);
 }
 

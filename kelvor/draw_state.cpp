@@ -25,11 +25,14 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
   const bool amongLate = isInScene(), inScene = amongLate && !look_.alphaMode;
+  // Points of a picture with shadows wait until all lights have shone on what is behind them, whatever comes meanwhile.
+  const bool lightsCome = context_->shadowPass && !context_->shadowSlot, awaitsLights = lightsCome && kind & ~Solids;
   const bool mayWait = inScene && context_->linesMayWait && !keepsTogether;
   const auto isSeen = [&] { return area || !isBeside(); };  // characters reach beyond their vertices
   const auto place = [&] { return area ? *area : reach(); };
   // Pictures that show through come after what waits below them, and others leave the scene.
-  if (!inScene && bands_.anyLate() && isSeen() && (!amongLate || bands_.anyLateIn(place()))) bands_.endLate();
+  if (!inScene && !lightsCome && bands_.anyLate() && isSeen() && (!amongLate || bands_.anyLateIn(place())))
+    bands_.endLate();
   if (bands_.depthsWait() && (kind == Faces || !inScene)) bands_.endLate();
   bands_.begin();
 
@@ -67,7 +70,8 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
       featureWord_ & Ask::TextureCutout)
     light_.showThrough();
   if (inScene && kind & Soft) hasSoftSides = true;
-  if (mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids)) && !(isLines && linesAsk()) && isSeen())
+  const bool waits = mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids));
+  if ((waits || awaitsLights) && !(isLines && linesAsk()) && isSeen())
     if (const auto depths = placeOfDraw(kind); kind || bands_.anyLateIn(depths.planes))
       bands_.letWaitLonger(depths, place(), areas_.now());
   const bool crosses = isLines && inScene && context_->depthsWait && !linesAsk();

@@ -115,7 +115,7 @@ bool RDKelvor::castsShadows() {
 
 void RDKelvor::shadowVolumePass() {
   PassState::shadowVolumePass();
-  settle();
+  settleFaces();
   if (!context_ || !target_.depth || !setClip()) return;
   seen_.read(*context_), seen_.define();
   counts_.begin(target_, tiles_, intersection(draw_.state.view, areaOf(target_)), draw_.state.clip, seen_.projection);
@@ -131,7 +131,7 @@ void RDKelvor::markLit(const LightRecord& light) {
 // castsShadows has made room for it.
 void RDKelvor::shadowFinalPass(LightRecord* light) {
   const size_t before = light_.added();
-  const kelvor::Clearing change = light_.open(target_, light, context_, [this] { settle(); });
+  const kelvor::Clearing change = light_.open(target_, light, context_, [this] { settleFaces(); });
   lighting_.setOptions(true, light, target_.word ? kelvor::roundingOf(before) : 0, light_.doublings());
   changeGround(change);
 }

@@ -61,18 +61,16 @@ void LinePainter::beginPoints(Draw& draw, uint32_t features, bool coloured, Disc
   const bool single = disc.size == 1;
   const Features own = lineFeatures(features, coloured, !single);
   if (!single) {
-    // A disc that is not kept has weights for one row at a time.
-    if (disc.size > Disc::kept) bands_.paintAtOnce();
-    const size_t room = disc.room(draw.state.clip);
+    const size_t room = disc.room();
     if (discWeights_.size() < room) discWeights_.resize(room), disc_ = {};
-    disc.weights = discWeights_.data();
-    if (!(disc == disc_) || discRamp_ != draw.state.ramp) {
+    disc.weights = room ? discWeights_.data() : nullptr;
+    if (room && (!(disc == disc_) || discRamp_ != draw.state.ramp)) {
       disc_ = disc, discRamp_ = draw.state.ramp;
       bands_.forgetDraws();
-      for (int row = 0; disc.size <= Disc::kept && row < disc.size; ++row)
+      for (int row = 0; row < disc.size; ++row)
         discRow(disc.size, row, 0, disc.size, disc.hard, draw.state.ramp, disc.weights + row * disc.size);
     }
-    if (disc.size > Disc::kept && !coloured) {
+    if (!room && !coloured) {
       Features whole = own;
       whole.soft = false;
       disc.middle = faceFill(Road::Screen, whole, draw.state.target, Lanes::Most);

@@ -152,6 +152,8 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   void guarded(const FunctionRef<void()>& work);
 
   // ground.cpp
+  // All but what waits for other draws is in the planes.
+  void settleFaces() { bands_.settle(), bands_.writeDepths(); }
   kelvor::ClipRect within(const Rect& area) const;
   // Somebody needs the planes there, which may wait to be cleared.
   void completeTiles(const kelvor::ClipRect& area, bool onlyColours = false);

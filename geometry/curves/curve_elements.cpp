@@ -7,7 +7,6 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
-#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
 #include "draw/rdfx.h"
@@ -80,7 +79,7 @@ void Wire::releaseStorage(GenericPool& pool) {
 }
 
 void Points::draw(RDDrawContext& context) {
-  if (context.passNow(passOfPoints(context))) drawPoints(context, points.first(count), colors);
+  if (context.passNow(context.pass.line)) drawPoints(context, points.first(count), colors);
 }
 
 namespace {

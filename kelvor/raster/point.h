@@ -16,13 +16,11 @@ struct Disc {
   static constexpr int kept = 256;  // up to this size all weights are worked out once
   int size = 0;
   bool hard = false;
-  float* weights = nullptr;  // size x size of them; of a larger disc room for a row of the clip rectangle
+  float* weights = nullptr;  // size x size of them; none of a larger disc
   Fill middle = nullptr;     // of a larger disc in one colour
 
   bool operator==(const Disc&) const = default;
-  size_t room(const ClipRect& clip) const {
-    return size <= kept ? size_t(size) * size_t(size) : size_t(std::max(clip.right - clip.left, 0));
-  }
+  size_t room() const { return size <= kept ? size_t(size) * size_t(size) : 0; }
   // With its first pixel in column `left` and row `top`: paints what it covers wholly of row y and gives these columns,
   // but for some along its rim.
   std::pair<int, int> paintMiddle(const KelvorDrawState& s, int y, int top, int left, std::pair<int, int> columns,
@@ -64,8 +62,12 @@ void disc(const KelvorDrawState& s, const Corner& p, const Disc& d) {
       continue;
     }
     const auto rim = [&](int from, int to) {
-      discRow(d.size, y - top, from - left, to - left, d.hard, s.ramp, d.weights);
-      paint(from, to, d.weights);
+      std::array<float, 64> weights;
+      for (int next; from < to; from = next) {
+        next = std::min(from + int(weights.size()), to);
+        discRow(d.size, y - top, from - left, next - left, d.hard, s.ramp, weights.data());
+        paint(from, next, weights.data());
+      }
     };
     const auto [from, to] = d.paintMiddle(s, y, top, left, {first, end}, p.z);
     rim(first, from), rim(to, end);

@@ -192,7 +192,6 @@ void inOnePlane(Stage& s) {
   rd_addLight(v, sun, shadows, nullptr, falls, 0, 0);
   for (int i = 0; i < 16; ++i) {
     const double x = 20 + i % 4 * 155, y = 15 + i / 4 * 115, middle[] = {x + 60, y + 50, 0};
-    if (shadows && edges && i / 4 * (i % 4) == 2) continue;  // a point and a line: lights decide when points come
     for (const int kind : {i / 4, i % 4}) {
       if (kind == 0) s.shape(v, s.grey, {x, y, 0, x + 90, y, 0, x + 90, y + 70, 0, x, y + 70, 0});
       if (kind == 1) s.line(v, rd_defineMatSymb(0xC04000, 0, 11, 0), {x + 10, y + 50, 0, x + 130, y + 54, 0});

@@ -48,9 +48,9 @@ struct Canvas {
   }
   void disc(float x, float y, int size, bool hard = false) {
     Disc d{size, hard, nullptr};
-    std::vector<float> weights(d.room(state.clip));
+    std::vector<float> weights(d.room());
     d.weights = weights.data();
-    for (int row = 0; size <= Disc::kept && row < size; ++row)
+    for (int row = 0; !weights.empty() && row < size; ++row)
       discRow(size, row, 0, size, hard, state.ramp, d.weights + row * size);
     const Features f{.target = Target::Float, .depthWrite = true, .soft = true};
     discPoints[number(f)](state, {x, y, 0, {}, {}, {}}, d);
