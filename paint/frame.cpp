@@ -178,6 +178,8 @@ int32_t endFrame(const Paint& paint) {
     context.passKind = PassKind::None;
     context.depthOffset = 0;
     context.ignoreDepthOffset = true;
+    // The host may go on in the next frame, and draw behind the lines of this one.
+    if (paint.asked & paint::Stepwise) context.glib->beginLaterPasses();
     finishFramePasses(paint);
     context.displayContext->reset();
     if (window && window->frameKind & picture::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);

@@ -181,6 +181,31 @@ const Scene overAll{"letters and lines over all", {.levels = 2, .beside = false}
                       rd_deleteView(v);
                     }};
 
+// The host goes on with the picture, and draws behind what it has drawn there.
+const Scene goesOn{
+    "soft sides in the next frame", {.levels = 2, .beside = false}, [](Stage& s) {
+      defineLetters();
+      RDView* const v = s.flat(true);
+      const auto draw = [&](const RDMatSymb* symbology, const auto& add) {
+        RDElement* const e = s.begin(symbology);
+        add(e);
+        rd_endElement(e), rdi_displayElement(v, e);
+      };
+      rdi_beginPaint(v, 9, nullptr, nullptr, 1);
+      for (int i = 0; i < 6; ++i) {
+        const double y = 60.0 + 60 * i, ends[] = {20, y, 5, 620, y + 30, 5}, at[] = {100.0 * i, y - 30, 0};
+        const RDMatSymb* const look = rd_defineMatSymb(0xC04000, 0, 1 + 3 * i, 0);
+        draw(look, [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+        draw(look, [&](RDElement* e) { rd_addPoints(e, 1, at, nullptr); });
+      }
+      rdi_endPaint(v), rdi_beginPaint(v, 9, nullptr, nullptr, 0);
+      const double area[] = {50, 30, -5, 600, 30, -5, 600, 400, -5, 50, 400, -5};
+      draw(s.blue, [&](RDElement* e) { rd_addShape(e, 4, area, 1); });
+      rdi_endPaint(v);
+      s.painter = rd_isContextAccelerated(v);
+      rd_deleteView(v);
+    }};
+
 // Areas, lines, points and letters in one plane, by turns: each comes before each other one.
 template <bool shadows, bool edges>
 void inOnePlane(Stage& s) {
