@@ -51,9 +51,9 @@ bool SwapChains::present(const Texture& texture, const Area& picture, HWND windo
       UINT(picture.x), UINT(picture.y), 0, UINT(picture.x + picture.width), UINT(picture.y + picture.height), 1};
   core_.context->CopySubresourceRegion(back.get(), 0, 0, 0, 0, texture.texture.get(), 0, &box);
   // Windows that are shown by turns move together: only the first one of each round waits.
-  const bool isFirst = !shown_.insert(window).second;
+  const bool isFirst = waits && !shown_.insert(window).second;
   if (isFirst) shown_ = {window};
-  return core_.good(chain->Present(waits && isFirst, 0));
+  return core_.good(chain->Present(isFirst, 0));
 }
 
 }  // namespace gpu

@@ -8,7 +8,7 @@
 #include "tests/support/picture.h"
 
 // Last, for its macros are plain words.
-#include <windows.h>
+#include <d3d11.h>
 
 namespace {
 
@@ -90,6 +90,52 @@ void expectSeen(HWND window, const Picture& expected) {
     Screen::pump(), Sleep(20);
   EXPECT_TRUE(samePicture(seenIn(window, expected.width, expected.height), expected));
 }
+
+// For how many frames of the screen each picture of a device waits: what the system is asked for.
+class Waits {
+ public:
+  static inline std::vector<UINT> all;
+
+  Waits() {
+    const Screen window(8, 8);
+    const HMODULE library = LoadLibraryW(L"d3d11.dll");
+    const auto make = reinterpret_cast<decltype(&D3D11CreateDeviceAndSwapChain)>(
+        reinterpret_cast<void*>(GetProcAddress(library, "D3D11CreateDeviceAndSwapChain")));
+    DXGI_SWAP_CHAIN_DESC info{};
+    info.BufferDesc.Format = DXGI_FORMAT_B8G8R8A8_UNORM;
+    info.SampleDesc.Count = info.BufferCount = 1;
+    info.BufferUsage = DXGI_USAGE_RENDER_TARGET_OUTPUT;
+    info.OutputWindow = window.window, info.Windowed = true;
+    IDXGISwapChain* chain = nullptr;
+    ID3D11Device* device = nullptr;
+    if (!make || FAILED(make(nullptr, D3D_DRIVER_TYPE_HARDWARE, nullptr, 0, nullptr, 0, D3D11_SDK_VERSION, &info,
+                             &chain, &device, nullptr, nullptr)))
+      return;
+    constexpr size_t present = 8;  // among the functions of all swap chains
+    place_ = *reinterpret_cast<Present***>(chain) + present;
+    put(note);
+    chain->Release(), device->Release();
+  }
+  ~Waits() {
+    if (place_) put(original_);
+  }
+
+ private:
+  using Present = HRESULT STDMETHODCALLTYPE(IDXGISwapChain*, UINT interval, UINT flags);
+  static inline Present** place_ = nullptr;
+  static inline Present* original_ = nullptr;
+
+  static void put(Present* function) {
+    DWORD before = 0;
+    VirtualProtect(place_, sizeof *place_, PAGE_READWRITE, &before);
+    original_ = std::exchange(*place_, function);
+    VirtualProtect(place_, sizeof *place_, before, &before);
+  }
+  static HRESULT STDMETHODCALLTYPE note(IDXGISwapChain* chain, UINT interval, UINT flags) {
+    all.push_back(interval);
+    return original_(chain, interval, flags);
+  }
+};
 
 // A view of the one model: lines, a filled shape and a circle.
 struct Bound {
@@ -313,6 +359,32 @@ TEST_F(SystemWindow, ShowsAPictureOfTheNextDeviceWhenOneIsLost) {
   EXPECT_EQ(bound.paint(), 0);
   EXPECT_NE(device, lost);
   expectShown(bound, main.window);
+}
+
+TEST_F(SystemWindow, FourMoveAsFastAsOneAndAtThePaceOfTheScreen) {
+  const Waits waits;
+  Screen second(100, 80, 250), third(100, 80, 370), fourth(100, 80, 490);
+  {
+    Bound views[] = {{main.dc, 200, 150}, {second.dc, 100, 80}, {third.dc, 100, 80}, {fourth.dc, 100, 80}};
+    for (int round = 0; round < 3; ++round)
+      for (const Bound& each : views) {
+        EXPECT_EQ(rdi_beginPaint(each.view, 9, nullptr, nullptr, 1), 0);
+        rdi_displayElement(each.view, element);
+        EXPECT_EQ(rdi_showProgress(each.view), 0);
+        EXPECT_EQ(rdi_endPaint(each.view), 0);
+      }
+    if (!device) GTEST_SKIP() << "Kelvor paints";
+    const std::vector<UINT> first(8, 0), round{0, 1, 0, 0, 0, 0, 0, 0};  // what is shown of an open frame never waits
+    std::vector<UINT> expected = first;
+    for (int i = 0; i < 2; ++i) expected.insert(expected.end(), round.begin(), round.end());
+    EXPECT_EQ(Waits::all, expected);
+  }
+  Waits::all.clear();
+  ASSERT_EQ(rd_init(second.window, RD_INIT_IMMEDIATE), 0u);
+  Bound bound(main.dc, 200, 150);
+  bound.show(element);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(bound.paint(), 0);
+  EXPECT_EQ(Waits::all, std::vector<UINT>(3, 0));
 }
 
 // As hosts do that get one for each paint.
