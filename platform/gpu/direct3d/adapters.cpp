@@ -35,7 +35,6 @@ struct Card {
     std::memcpy(id.data(), &description.AdapterLuid, sizeof description.AdapterLuid);
     return id;
   }
-  bool isProgram() const { return description.Flags & DXGI_ADAPTER_FLAG_SOFTWARE; }
 };
 
 struct Cards {
@@ -84,7 +83,7 @@ std::string runtimeOf(const Ref<ID3D11Device>& device) {
 }
 
 // What only a device knows of its card. That takes long to make: so it is made once, and waits for the first who
-// paints.
+// paints. A driver that made none may do so later.
 struct Answers {
   int32_t featureLevel = 0;
   bool serves = false;
@@ -100,9 +99,8 @@ struct Asked {
     return one;
   }
   const Answers& ask(const Card& card) {
-    const auto [place, isNew] = cards.try_emplace(card.id());
-    Answers& answers = place->second;
-    if (!isNew) return answers;
+    Answers& answers = cards[card.id()];
+    if (answers.featureLevel) return answers;
     answers.device = makeDevice(card.adapter.get());
     if (!answers.device) return answers;
     answers.serves = serves(*answers.device.get());
@@ -166,6 +164,12 @@ Adapter describe(const Card& card, const Answers& answers, bool isProgram) {
 
 }  // namespace
 
+// Windows' own shows the desktop where a card has no driver, and does not call itself software there.
+bool isSoftware(const DXGI_ADAPTER_DESC1& adapter) {
+  constexpr UINT microsoft = 0x1414, renderer = 0x8C;
+  return adapter.Flags & DXGI_ADAPTER_FLAG_SOFTWARE || (adapter.VendorId == microsoft && adapter.DeviceId == renderer);
+}
+
 Listing listAdapters() {
   const Cards here = cards();
   Listing listing{{}, here.failed, here.lacksSome};
@@ -173,8 +177,8 @@ Listing listAdapters() {
   const std::lock_guard hold(asked.lock);
   for (const Card& card : here.all) {
     if (monitorsOf(card.adapter.get()).empty()) continue;
-    const bool isNew = !asked.cards.contains(card.id());
-    listing.adapters.push_back(describe(card, asked.ask(card), card.isProgram()));
+    const bool isNew = !asked.cards[card.id()].featureLevel;
+    listing.adapters.push_back(describe(card, asked.ask(card), isSoftware(card.description)));
     if (isNew) asked.cards[card.id()].device = {};  // nobody paints with it
   }
   return listing;
@@ -187,7 +191,7 @@ std::vector<Adapter> adapters(bool software) {
   const std::lock_guard hold(Asked::all().lock);
   const Cards here = cards();
   for (const Card& card : here.all) {
-    const bool isProgram = allArePrograms || card.isProgram();
+    const bool isProgram = allArePrograms || isSoftware(card.description);
     if (isProgram && !software) continue;
     if (Adapter adapter = describe(card, Asked::all().ask(card), isProgram); adapter.level)
       found.push_back(std::move(adapter));
