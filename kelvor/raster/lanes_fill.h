@@ -527,8 +527,11 @@ template <Features F, class Plane, int rows>
       const int count = std::min(last - top, lanes);
       if constexpr (rows > 1)
         for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), spans.from()[k], spans.to()[k]);
-      for (int k = 0; k < count; k += rows)
+      for (int k = 0; k < count; k += rows) {
         if (rows > 1 || spans.from()[k] < spans.to()[k]) paintRows<F, rows>(s, plane, f, asked, spans, k, top + k);
+        const int later = top + k + 5;  // it comes from far, and lies much like this one
+        if (rows == 1 && later < s.clip.bottom) expect<F>(Row(s.target, later), spans.from()[k], spans.to()[k]);
+      }
     }
   }
 }
