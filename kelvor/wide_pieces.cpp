@@ -167,8 +167,13 @@ Vec2f WidePieces::advance(const Segment& s, const Vec3f& a, const Vec3f& b) {
   const float dx = b.x - a.x, dy = b.y - a.y;
   const bool flat = std::abs(dx) >= std::abs(dy);
   const float from = flat ? a.x : a.y, w = (from < 0 ? from + period_ : from) / period_;
-  const float start = (w - std::trunc(w)) * period_ / (period_ - 1);
-  return {start, start + (flat ? dx : dy) / period_};
+  const float start = (w - std::trunc(w)) * period_ / (period_ - 1), end = start + (flat ? dx : dy) / period_;
+  // Joints have moved the corners along the line, but not the pattern.
+  const auto at = [&](const Vec3f& corner, const Vec3f& of, float there) {
+    const float past = (corner.x - of.x) * s.along.x + (corner.y - of.y) * s.along.y;
+    return there + past * (flat ? s.along.x : s.along.y) / period_;
+  };
+  return {at(s.corner[0], a, start), distance_ = at(s.corner[3], b, end)};
 }
 
 // The outer gap: from the corner of this segment round a tip half a width from the joint to that of the next.

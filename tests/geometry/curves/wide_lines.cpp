@@ -117,6 +117,26 @@ TEST(Dashes, MoveWithTheirLine) {
   }
 }
 
+// Where two areas meet at their own angles.
+TEST(Dashes, OfASharedEdgeLeaveItsGaps) {
+  const double left[] = {20, 20, 0, 150, 40, 0, 150, 260, 0, 60, 200, 0},
+               right[] = {150, 260, 0, 150, 40, 0, 270, 130, 0};
+  for (const int width : {2, 5, 9}) {
+    size_t ink[2];
+    for (const bool dashed : {false, true}) {
+      BoundView bound(300, 300);
+      rd_viewRasterHLine(bound.view, 0, 0);
+      bound.element(rd_defineMatSymb(0, 0xFFFFFF, width, dashed ? 0xFF00FF00 : 0),
+                    [&](RDElement* e) { rd_addShape(e, 4, left, 1), rd_addShape(e, 3, right, 1); });
+      const Picture picture = bound.paint();
+      ink[dashed] = 0;
+      for (int y = 60; y < 240; ++y) ink[dashed] += picture.at(150, 299 - y) == 0;
+    }
+    EXPECT_EQ(ink[0], 180u) << width;
+    EXPECT_NEAR(double(ink[1]), 90, 6) << width;
+  }
+}
+
 TEST(Dashes, OfHiddenEdgesHaveAScaleOfTheirOwn) {
   const double behind[] = {-9, 12, 2, 299, 12, 2, 299, 36, 2, -9, 36, 2};
   const double front[] = {-9, -9, 0, 299, -9, 0, 299, 99, 0, -9, 99, 0};
@@ -339,8 +359,10 @@ TEST(WideLines, OfGlassAreWholeHoweverTheyRiseAndFall) {
 
 // However bent the pane is, and wherever one looks from.
 TEST(WideLines, LieOnTheGlassThatTheyOutline) {
-  const RDMatSymb *const bare = rd_defineMatSymbExt(0, 0xFF0000FF, 0, 0, 3, 3, 1, 0, 0),
-                  *const glass = rd_defineMatSymbExt(0, 0x800000FF, 0, 0, 3, 3, 1, 0, 0);
+  const RDMatSymb *const bare = rd_defineMatSymbExt(0, 0xFF0000FF, 0, 0, 3, 3, 1, 0, 0), *const glass =
+                                                                                             rd_defineMatSymbExt(
+                                                                                                 0, 0x800000FF, 0, 0, 3,
+                                                                                                 3, 1, 0, 0);
   const double eye[] = {90, -100, 220}, ahead[] = {-0.3, 0.5, -0.9}, up[] = {0, 1, 0};
   for (const int perspective : {0, 1})
     for (const double bend : {0.0, 5.0, 15.0}) {
