@@ -56,6 +56,12 @@ void closeLoops(RegionTessellator& contours, ContourList& profile) {
   profile = std::move(closed);
 }
 
+// Whether the outline of an area has all lines of the profile that it closes.
+bool outlines(const ComplexShape& cap, ContourList profile) {
+  const auto beginsLoop = [](const CurvePiece& piece) { return (piece.word & CurvePiece::NewLoop) != 0; };
+  return size_t(std::ranges::count_if(cap.region.pieces, beginsLoop)) == profile.loops().size();
+}
+
 // Closes both ends with the area of a profile that leaves on this way.
 void addCaps(OpenElementState& builder, SweptSurf& surface, const ContourList& profile, Vec3d way,
              const AffineMap& end) {
@@ -63,6 +69,7 @@ void addCaps(OpenElementState& builder, SweptSurf& surface, const ContourList& p
   builder.tessellator->planeFitted = false;
   surface.cap = makeCap(builder);
   if (!surface.cap) return;
+  surface.outlined[0] = surface.outlined[1] = outlines(*surface.cap, profile);
   surface.capFacesPath = dot(to<double>(surface.cap->region.normal), way) > 0;
   surface.toEnd = end;
 }
@@ -211,13 +218,14 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
   SweptSurf* const surface = addRuledSurface(builder, std::move(profiles));
   if (!s.capped) return;
   if (const auto map = matchProfiles(first, last); surface && map) return addCaps(builder, *surface, first, way, *map);
-  const auto close = [&](const ContourList& profile, Vec3d outwards) {
+  const auto close = [&](bool atEnd, const ContourList& profile, Vec3d outwards) {
     contours.takeContours(profile);
     fitPlaneFacing(contours, outwards);
     ComplexShape* const cap = makeCap(builder);
     if (!cap) return;
+    if (surface) surface->outlined[atEnd] = outlines(*cap, profile);
     builder.add<ComplexShape>()->region = cap->region;
     builder.cache->geometryPool.free(cap);
   };
-  close(first, -way), close(last, wayOut);
+  close(false, first, -way), close(true, last, wayOut);
 }

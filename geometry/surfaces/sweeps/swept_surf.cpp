@@ -48,13 +48,16 @@ void SweptSurf::draw(RDDrawContext& context) {
     return isSeen(context, capArea(last, *memory));
   };
   const bool shown[] = {isShown(false), isShown(true)};
+  // Dashes of both the cap and the surface would fill each other's gaps.
+  const bool once = solid || (faces && context.edge.style);
+  const auto isOutlined = [&](bool last) { return once && outlined[last] && (shown[last] || !cap); };
   {
     const AtExit whole([&] { context.fx->setSolid(false); });
     context.fx->setSolid(solid);
     for (const Piece& piece : pieces) {
       SurfaceNet net = piece.net;
-      if (solid && shown[0] && piece.ring == 0) net.elsewhere[1][0] = true;  // its outline is drawn there
-      if (solid && shown[1] && piece.ring == pieces.back().ring) net.elsewhere[1][1] = true;
+      if (isOutlined(false) && piece.ring == 0) net.elsewhere[1][0] = true;
+      if (isOutlined(true) && piece.ring == pieces.back().ring) net.elsewhere[1][1] = true;
       drawSurface(context, net, budget);
     }
   }

@@ -30,6 +30,7 @@ struct SweptSurf : RDGeom {
   ComplexShape* cap = nullptr;
   AffineMap toEnd;
   bool capFacesPath = false;  // its normal points to where the sweep leaves it
+  bool outlined[2] = {};      // areas draw the lines of its ends: the cap, or others beside it
   bool closed = false;        // it encloses a solid without them
 
   void draw(RDDrawContext& context) override;

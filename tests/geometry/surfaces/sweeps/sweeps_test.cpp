@@ -540,6 +540,44 @@ TEST(Sweep, HasTheTextureOfItsProfileAtBothEnds) {
   for (const double way : {-40, 40}) EXPECT_LT(face.differences(painted(way), 10), 20u) << way;
 }
 
+// Walls and caps meet in edges: dashes that each of them drew in its own way would fill the gaps.
+TEST(Sweep, HasGapsInTheDashesOfAllEdges) {
+  const Vec3d way = across * 60.0 + tilted * 13.0;
+  const std::vector<Vec3d> foot{at(-30, 0), at(25, -8), at(20, 0) + down * 40.0, at(-30, 0) + down * 40.0};
+  const auto extruded = [&](const std::function<void(RDElement*)>& profile) {
+    return [&way, profile](RDElement* e) {
+      rd_beginSweepExtrude(e, &way.x, nullptr, 1, 1);
+      profile(e);
+      rd_endSweep(e);
+    };
+  };
+  const std::pair<const char*, AddSolid> solids[] = {
+      {"prism", extruded([&](RDElement* e) { addFace(e, foot); })},
+      {"round", extruded([](RDElement* e) { addCircle(e, middle, tilted, down, 40, 30, 0.3); })},
+      {"twisted", [&](RDElement* e) {
+         std::vector<Vec3d> top = foot;
+         for (Vec3d& p : top) p += way;
+         top[1] += down * 25.0;
+         rd_beginSweepProject(e, 1);
+         addFace(e, foot), addFace(e, top);
+         rd_endSweep(e);
+       }}};
+  for (const auto& [what, add] : solids)
+    for (const int width : {1, 3}) {
+      size_t ink[2];
+      for (const bool dashed : {false, true}) {
+        BoundView view(480, 480);
+        const double eye[] = {380, -420, 390}, ahead[] = {-300, 500, -390}, up[] = {0, 0, 1};
+        rd_defineCamera(view.view, eye, ahead, up, -80, 80, -80, 80, 100, 1500, 700, 1);
+        rd_viewRasterHLine(view.view, 0, 0);
+        view.element(rd_defineMatSymb(0, 0xFFFFFF, width, dashed ? 0xF0F0F0F0 : 0), add);
+        ink[dashed] = view.paint().count(0);
+      }
+      EXPECT_GT(ink[0], 400u) << what;
+      EXPECT_NEAR(double(ink[1]) / double(ink[0]), 0.5, 0.02) << what << ", width " << width;
+    }
+}
+
 // The ends have the lines of the sides, whose dashes others would fill.
 TEST(Sweep, HasNoFurtherLinesAtItsEndsInWireframe) {
   const auto painted = [](int capped) {
