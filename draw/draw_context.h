@@ -165,7 +165,8 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   uint16_t lightMode = 0;  // 1 the default light, 2 white ones, 3 others: the picture is tone-mapped
   float ambient[4] = {0.2f, 0.2f, 0.2f, 1.0f};
   LightList lights;          // as they lie in the view
-  int32_t overlayLevel = 0;  // not 0: draw in order
+  int32_t overlayLevel = 0;  // not 0: draw in order,
+  bool liesInDepth = false;  // unless it has depths of its own
   bool linesMayWait = true;  // for what lies behind them and comes later
   bool depthsWait = false;   // those of thin lines, for other lines behind them
   bool drawsAgain = false;   // the next pass draws the same elements
@@ -213,7 +214,7 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
     return std::max(sw, 0);
   }
   // Whether what is drawn now lies over all before it that is not nearer.
-  bool keepsOrder() const { return overlayLevel || passKind == PassKind::Overlay; }
+  bool keepsOrder() const { return !liesInDepth && (overlayLevel || passKind == PassKind::Overlay); }
   float unitScale() const { return renderState->view2d ? placement.maxScaleXY : placement.maxScale; }
   float widthScale() const { return unitScale() * placement.lineScale; }
   // Of lines in this view, in pixels.

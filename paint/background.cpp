@@ -188,6 +188,7 @@ void endOverlay(RDView& view) {
   constexpr uint32_t overlay = paint::Stepwise | paint::Overlay;
   if ((view.asked & overlay) != overlay) return;
   if (view.drawContext.overlayLevel > 0) --view.drawContext.overlayLevel;
+  view.drawContext.liesInDepth = false;
   view.renderState.attributes = view.renderState.savedAttributes;
   applyAttributes(view.renderState, 0);
 }

@@ -113,7 +113,10 @@ void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
     setUpLights(paint);
     context.forgetSymbology();
   }
-  if (asked & paint::Stepwise) keepListOrder(view);
+  if (asked & paint::Stepwise) {  // what the host draws may lie anywhere
+    context.linesMayWait = true;
+    keepListOrder(view);
+  }
   applyAttributes(state, asked);
 }
 

@@ -20,7 +20,11 @@ namespace {
 
 void applyDepthSwitches(RDView& view) {
   const RDWindowContext& window = *windowOf(&view);
-  setDepthState(view.drawContext, window.depthWrite, window.depthTest);
+  RDDrawContext& context = view.drawContext;
+  if (!(view.asked & paint::Overlay)) return setDepthState(context, window.depthWrite, window.depthTest);
+  window.depthTest ? context.glib->depthTestOn() : context.glib->depthTestOff();
+  window.depthWrite ? context.glib->depthWriteOn() : context.glib->depthWriteOff();
+  context.liesInDepth = window.depthTest && window.depthWrite;
 }
 
 // False when the switch stood like that already.
@@ -57,28 +61,15 @@ void rdi_showTransparent(RDView* handle) {
 int32_t rdi_testZ(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
   if (!view || !change(windowOf(view)->depthTest, on)) return 0;
-  RDDrawContext& context = view->drawContext;
-  if (!(view->asked & paint::Overlay)) {
-    context.passKind = on ? PassKind::None : PassKind::Overlay;
-    applyDepthSwitches(*view);
-  } else if (on) {
-    context.glib->depthTestOn();
-  } else {
-    context.glib->depthTestOff();
-  }
+  if (!(view->asked & paint::Overlay)) view->drawContext.passKind = on ? PassKind::None : PassKind::Overlay;
+  applyDepthSwitches(*view);
   return 1;
 }
 
 int32_t rdi_writeZ(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
   if (!view || !change(windowOf(view)->depthWrite, on)) return 0;
-  if (!(view->asked & paint::Overlay)) {
-    applyDepthSwitches(*view);
-  } else if (on) {
-    view->drawContext.glib->depthWriteOn();
-  } else {
-    view->drawContext.glib->depthWriteOff();
-  }
+  applyDepthSwitches(*view);
   return 1;
 }
 
@@ -92,14 +83,11 @@ void rdi_clearZ(RDView* handle) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view || view->frame.isOutside) return;
   clearDepthArea(*view);
-  if (view->asked & paint::Overlay) {
-    view->drawContext.glib->depthWriteOff();
-    view->drawContext.glib->depthTestOff();
-  } else if (view->asked & paint::WhiteOut) {
-    resetDepthOffset(view->drawContext, false);
-  } else {
-    applyDepthSwitches(*view);
-  }
+  if (view->asked & paint::Overlay)  // it has to ask for depths anew
+    windowOf(view)->depthTest = windowOf(view)->depthWrite = false;
+  else if (view->asked & paint::WhiteOut)
+    return resetDepthOffset(view->drawContext, false);
+  applyDepthSwitches(*view);
 }
 
 void rdi_pixelMode(RDView* handle, int32_t on) {

@@ -121,6 +121,41 @@ TEST_F(Immediate, keepsTheOrderOfTheList) {
   EXPECT_TRUE(samePicture(scene.picture(), kept));
 }
 
+// Soft sides mix with what comes behind them, also after the paint of a flat list, and over all once depths are asked
+// for, each time anew.
+TEST_F(Immediate, tellsNotWhatCameFirstInDepth) {
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+  rd_defineFrustum(scene.view, p0, p1, p2, near, 1);
+  const double place[] = {16, 24, 5}, corners[] = {2, 4, -5, 30, 4, -5, 30, 44, -5, 2, 44, -5},
+               ends[] = {0, 9, 5, 32, 14, 5};
+  RDElement* const area =
+      scene.element(rd_defineMatSymb(blue, blue, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+  RDElement* const lines = scene.element(rd_defineMatSymb(red, red, 9, 0), [&](RDElement* e) {
+    rd_addLineStrip(e, 2, ends), rd_addPoints(e, 1, place, nullptr);
+  });
+  rd_resetView(scene.view);
+  scene.square(green, 40, 4, 4), scene.paint();
+  for (const bool overAll : {false, true}) {
+    Picture seen[2];
+    for (const bool areaFirst : {false, true}) {
+      open();
+      if (overAll) rdi_overlay(scene.view);
+      for (const double x : {0, 32}) {
+        const double moved[] = {1, 0, 0, x, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+        if (overAll) rdi_clearZ(scene.view), rdi_testZ(scene.view, 1), rdi_writeZ(scene.view, 1);
+        rdi_pushTransClip(scene.view, 0, moved, 0, nullptr);
+        rdi_displayElement(scene.view, areaFirst ? area : lines);
+        rdi_displayElement(scene.view, areaFirst ? lines : area);
+        rd_popTransClip(scene.view);
+      }
+      close();
+      seen[areaFirst] = scene.picture();
+    }
+    EXPECT_TRUE(samePicture(seen[0], seen[1])) << overAll;
+    for (const int x : {16, 48}) EXPECT_EQ(seen[0].at(x, 24), seenRed) << overAll;
+  }
+}
+
 // So an element that is dragged does not change.
 TEST_F(Immediate, elementsHaveTheLooksOfTheirList) {
   const double corners[] = {5, 5, 0, 35, 5, 0, 35, 35, 0, 5, 35, 0};
