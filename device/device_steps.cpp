@@ -93,4 +93,5 @@ void DeviceGlib::paintSteps() {
     else
       painter_.paint(step, {.hasOtherPaper = hasOtherPaper()});
   }
+  if (follow) flushLines(true);  // faces that come next do not ask for them
 }

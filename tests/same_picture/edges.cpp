@@ -31,6 +31,16 @@ static const Scene hiddenEdges{"hidden edges", few, [](Stage& s) {
                                                      rd_defineMatSymb(0x0000C0, 0, 1, 0xF0F0F0F0), 0x31, 0);
                                  show(s, v);
                                }};
+// In every paint.
+static const Scene windowGrid{"edges before a grid", few, [](Stage& s) {
+                                RDView* const v = s.solid();
+                                rd_viewPhong(v, 0, 0x80000000 | edges);
+                                const double corner[] = {10, 10}, opposite[] = {35, 30};
+                                rd_windowGrid(v, 1, corner, opposite, nullptr, nullptr);
+                                s.box(v, s.red, {25, 5, 0}, 20, 26);
+                                rd_paintFrame(v, 9, nullptr, nullptr);
+                                s.show(v);
+                              }};
 static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  RDView* const v = s.solid();
                                  rd_viewRasterHLine(v, 0, edges);
