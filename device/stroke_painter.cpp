@@ -6,6 +6,9 @@
 
 namespace device {
 
+// Whether what of it lies behind nearer lines comes first.
+static constexpr auto isOrdered = [](const LineGroup& g) { return g.test == LineTest::Seen && g.strokes.hasLines(); };
+
 void StrokePainter::paint(std::span<LineGroup> groups, const Task& task,
                           FunctionRef<void(const LineGroup&)> paintFaces) {
   if (groups.empty()) return;
@@ -58,11 +61,6 @@ void StrokePainter::paint(LineGroup& group, LineTest test, const AskedDepths& as
   group.strokes.draw(*device_, draw, test, task.more, views_.of(kind), frame_.endOfPage(), softEdges);
 }
 
-// In perspective lines hardly lie behind each other so exactly that their order would be seen.
-bool StrokePainter::isOrdered(const LineGroup& group) const {
-  return group.test == LineTest::Seen && group.strokes.hasLines() && views_.of(group.kind).isParallel();
-}
-
 // See draw/line_depths.h. Null where all lie in one plane, where one colour hides what comes first, or memory lacks.
 const gpu::Texture* StrokePainter::depthsOfLines(std::span<LineGroup> groups) {
   const LineGroup* first = nullptr;
@@ -76,7 +74,7 @@ const gpu::Texture* StrokePainter::depthsOfLines(std::span<LineGroup> groups) {
     haveOneColour = haveOneColour && &g == first && !g.strokes.differ();
   }
   if (haveOneColour || (haveOneView && depths.areOne())) return nullptr;
-  return gatherDepths(groups, DeviceScratch::Volumes, [this](const LineGroup& g) { return isOrdered(g); });
+  return gatherDepths(groups, DeviceScratch::Volumes, isOrdered);
 }
 
 // Null where none are in the way.

@@ -36,7 +36,6 @@ class StrokePainter {
     const gpu::Texture *picture = nullptr, *lines = nullptr, *painted = nullptr;
   };
   void paint(LineGroup& group, LineTest test, const AskedDepths& asked, const Task& task);
-  bool isOrdered(const LineGroup& group) const;
   const gpu::Texture* depthsOfLines(std::span<LineGroup> groups);
   const gpu::Texture* depthsOfPainted(std::span<const LineGroup> groups);
   const gpu::Texture* gatherDepths(std::span<LineGroup> groups, DeviceScratch::Use use,

@@ -14,7 +14,7 @@
 //    neighbours decide.
 // 5. What is seen is painted in its full width, without a depth test, and ends square where it goes on hidden; the rest
 //    in the style of hidden edges, below all that is seen, or not at all.
-// 6. Lines come in the order in which they were drawn. In parallel views what of them runs along behind a nearer line
+// 6. Lines come in the order in which they were drawn. But what of them runs along behind a nearer line, or ends there,
 //    comes before all else that is seen: see draw/line_depths.h. Those of nearer layers come later.
 //
 // So of a line and a face in one plane the line is on top, whichever comes first.
@@ -22,6 +22,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 
 namespace edgeRule {
 
@@ -30,6 +31,11 @@ constexpr float pixelsOfBend = 2;     // how many times steeper a surface gets f
 constexpr float rounding = 0x1p-21f;  // of depths, as a part of them
 constexpr int margin = 16;            // pixels around a part of a picture in which its lines, up to 25 wide, ask
 constexpr int marginOverGlass = 3;    // the same in displays without edges, where each pixel of a wide line asks
+
+// Whether so many pixels of a line, which nearer ones cover, go below these. Where lines only cross they do not.
+// `ends`: one of its segments does so there, or it goes on hidden, `around` pixels farther on at most.
+constexpr size_t around = 4;
+constexpr bool goesBelow(size_t pixels, bool ends) { return ends || pixels > 4; }
 
 // Along a column or a row: how the depths rise from pixel to pixel around one, and how far beside it the place lies, at
 // most half a pixel. Larger depths are nearer to the eye.

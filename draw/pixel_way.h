@@ -19,6 +19,29 @@ struct PixelWay {
         across(flat ? a.y : a.x),
         drift(flat ? b.y - a.y : b.x - a.x) {}
 
+  // From pixel to pixel, of what changes so much on the way: a shorter way than a pixel has no more.
+  float perPixel(float change) const { return std::abs(change) / std::max(std::abs(run), 1.0f); }
+
+  // Where a pixel begins whose middle is a whole number. Lines often lead between two: there rounding must not choose.
+  static constexpr float half = 0.5f + 0x1p-9f;
+
+  // Calls f(x, y, share of the way) from the start to the end for its pixels within an area.
+  template <class F>
+  void forEachPixel(const Rect& area, F f) const {
+    const auto [first, last] = within(area);
+    const float low = std::max(std::min(from, from + run), float(first));
+    const float high = std::min(std::max(from, from + run), float(last));
+    if (!(low <= high)) return;
+    const int side = flat ? area.y : area.x;
+    const float otherSide = float(side + (flat ? area.h : area.w)), perPixel = run != 0 ? 1 / run : 0;
+    const int lowest = int(low + 0.5f), highest = std::min(int(high + 0.5f), last), step = run < 0 ? -1 : 1;
+    for (int at = step < 0 ? highest : lowest, left = highest - lowest; left >= 0; --left, at += step) {
+      const float share = std::clamp((float(at) - from) * perPixel, 0.0f, 1.0f), v = across + drift * share + half;
+      if (!(v >= float(side) && v < otherSide)) continue;
+      flat ? f(at, int(v), share) : f(int(v), at, share);
+    }
+  }
+
   // The first and the last column, or row, in which it may lie within an area; in none when the last comes first.
   std::pair<int, int> within(const Rect& area) const {
     const int first = flat ? area.x : area.y, last = first + (flat ? area.w : area.h) - 1;

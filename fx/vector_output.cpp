@@ -98,7 +98,7 @@ void VectorSink::sendLines() {
   const RDRenderState& view = *context_->renderState;
   const ExportCallbacks& host = view.exports;
   while (!fills_.sendCovered(host).empty()) continue;
-  if (view.linesWait()) hidden_.orderAsDrawn(view.def.perspective);
+  if (view.linesWait()) hidden_.orderAsDrawn();
   hidden_.send(host), fills_.sendGlass(host), hidden_.sendAhead(host);
 }
 

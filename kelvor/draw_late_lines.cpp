@@ -48,7 +48,7 @@ uint32_t RDKelvor::hiddenLook() {
 void RDKelvor::thinOutLines() {
   if (countFaces_ || light_.isOpen()) return;  // the picture is not that in which they will be seen
   settleFaces();
-  waiting_.thinOut(areaOf(target_), seen_.projection.perspective);
+  waiting_.thinOut(areaOf(target_));
 }
 
 // None where nothing is to be in front of the faces.
@@ -188,7 +188,7 @@ void RDKelvor::paintWaiting(bool onlyNew) {
     const Restore multiplies(multiplyPass_, waiting_.pass == Pass::Multiply);
     const Restore equalDepth(equalDepthPass_, waiting_.pass == Pass::Glass);
     bands_.begin();
-    waiting_.paint(onlyNew, areaOf(target_), seen_.projection.perspective, *this);
+    waiting_.paint(onlyNew, areaOf(target_), *this);
   });
 }
 

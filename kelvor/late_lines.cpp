@@ -166,7 +166,7 @@ void LineParts::ask(const LateLines& all, uint32_t number, uint32_t segment, con
   runs_.push_back({segment, way.flat, from, to, first, step, asked_.size()});
   const Depths depths(s);
   const auto [a, b] = all.endsOf(line, segment);
-  const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = std::abs((b.z - a.z) * perPixel);
+  const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = way.perPixel(b.z - a.z);
   const auto staysInOrder = [&](const Vec3f& p) {
     const uint32_t over = lines->lineAt(p);
     return over != LineDepths::noLine && over > number &&
@@ -176,7 +176,10 @@ void LineParts::ask(const LateLines& all, uint32_t number, uint32_t segment, con
     const Vec3f place = a + (b - a) * std::clamp((float(at) - way.from) * perPixel, 0.0f, 1.0f);
     const Vec3f inLayer{place.x, place.y, place.z + s.depthOffset};
     asked_.push_back(depths.shows(inLayer));
-    if (lines) covered_.push_back(lines->cover(inLayer, rise) && !staysInOrder(inLayer));
+    if (lines) {  // thin lines need no answer where they are hidden
+      const bool matters = asked_.back() || look.width > 1;
+      covered_.push_back(matters && lines->cover(inLayer, rise) && !staysInOrder(inLayer));
+    }
     if (painted) painted_.push_back(depths.hasNearer(*painted, inLayer, rise));
   }
 }
@@ -192,20 +195,26 @@ void LineParts::askNeighbours(bool closed) {
   seen_[n - 1] = place(asked_[n - 1] + asked_[n - 2] + (closed ? asked_[0] : 0) > 1);
 }
 
-// Where lines only cross, the pixels around are free.
-void LineParts::findCovered() {
-  constexpr size_t reach = LineDepths::reach;
+// `half` of the width: so far beside a nearer line a wide one would lie over its side.
+void LineParts::findCovered(size_t half) {
+  constexpr size_t around = edgeRule::around;
   const size_t n = covered_.size();
-  const auto covered = [&](size_t i) {
-    return covered_[i] && (i < reach || covered_[i - reach]) && (i + reach >= n || covered_[i + reach]);
-  };
-  for (size_t i = 0; i < n; ++i)
-    if (seen_[i] == Place::Seen && covered(i)) seen_[i] = Place::Behind;
+  auto run = runs_.begin();
+  for (size_t i = 0, end; i < n; i = end + 1) {
+    if (end = i; !covered_[i]) continue;
+    while (end < n && (covered_[end] || !asked_[end])) ++end;
+    while (run != runs_.end() && run->begin < i) ++run;
+    const auto near = std::span(asked_).first(std::min(end + around, n)).subspan(i - std::min(i, around));
+    const bool ends = end == n || (run != runs_.end() && run->begin < end) || std::ranges::find(near, 0) != near.end();
+    if (!edgeRule::goesBelow(end - i, ends)) continue;
+    std::replace(seen_.begin() + ptrdiff_t(i - std::min(i, half)), seen_.begin() + ptrdiff_t(std::min(end + half, n)),
+                 Place::Seen, Place::Behind);
+  }
 }
 
 // Most of the pixels around have to be covered: one may miss its line, where the middle lies between two.
 void LineParts::hideBehindPainted() {
-  constexpr size_t reach = LineDepths::reach;
+  constexpr size_t reach = 2;
   const size_t n = painted_.size();
   for (size_t i = 0; i < n; ++i) {
     const auto around =
@@ -243,7 +252,7 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
   if (!n) return parts.push_back({number, start, end, reachesOut ? Place::Seen : Place::Beside, true});
   askNeighbours(line.kind & LateLines::Closed);
   hideBehindPainted();
-  findCovered();
+  findCovered(line.kind & LateLines::Stroke ? 0 : size_t(look.width / 2));
   if (!far_ && std::count(seen_.begin(), seen_.end(), seen_[0]) == ptrdiff_t(n))
     return parts.push_back({number, start, end, seen_[0], true});
 

@@ -193,7 +193,7 @@ class LineParts {
   };
   void ask(const LateLines& all, uint32_t line, uint32_t segment, const LineDepths* lines, const LineDepths* painted);
   void askNeighbours(bool closed);
-  void findCovered();
+  void findCovered(size_t half);
   void hideBehindPainted();
 
   std::vector<Run> runs_;

@@ -113,14 +113,14 @@ void WaitingLines::keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t h
   lines.add(places_, nullptr, look, hidden, LateLines::Strip | LateLines::Stroke, ends_);
 }
 
-void WaitingLines::thinOut(const ClipRect& area, bool perspective) {
+void WaitingLines::thinOut(const ClipRect& area) {
   try {
-    kelvor::thinOut(lines, find(0, area, perspective));
+    kelvor::thinOut(lines, find(0, area));
   } catch (const std::bad_alloc&) { lines.letCrowd(); }
 }
 
-void WaitingLines::paint(bool onlyNew, const ClipRect& area, bool perspective, Painting& painting) {
-  const std::span<const LineParts> found = find(onlyNew ? lines.shown : 0, area, perspective);
+void WaitingLines::paint(bool onlyNew, const ClipRect& area, Painting& painting) {
+  const std::span<const LineParts> found = find(onlyNew ? lines.shown : 0, area);
   std::vector<std::pair<float, PartsOfLine>> inLayers;
   if (!lines.nearestLayerIsLast()) {
     for (const LineParts& share : found)
@@ -129,7 +129,7 @@ void WaitingLines::paint(bool onlyNew, const ClipRect& area, bool perspective, P
   }
   // What hides a line does not hide it from those that are seen.
   for (const Place place : LineParts::places) {
-    if (place == Place::Behind && !areOrdered(perspective)) continue;
+    if (place == Place::Behind && !lines.differ()) continue;
     uint32_t look = LateLines::noLook;
     size_t text = onlyNew ? lines.texts.shown() : 0;
     const auto paintTexts = [&](size_t line) {
@@ -143,10 +143,7 @@ void WaitingLines::paint(bool onlyNew, const ClipRect& area, bool perspective, P
   }
 }
 
-// In perspective lines hardly lie behind each other so exactly that their order would be seen.
-bool WaitingLines::areOrdered(bool perspective) const { return !perspective && lines.differ(); }
-
-std::span<const LineParts> WaitingLines::find(size_t first, const ClipRect& area, bool perspective) {
+std::span<const LineParts> WaitingLines::find(size_t first, const ClipRect& area) {
   constexpr size_t worthSharing = 1000;
   Crew& crew = Crew::ofProcess();
   const bool together = lines.lines.size() - first >= worthSharing && crew.present();
@@ -156,7 +153,7 @@ std::span<const LineParts> WaitingLines::find(size_t first, const ClipRect& area
     depths.reset(part.left, part.top, part.right - part.left, part.bottom - part.top);
     return &depths;
   };
-  if (areOrdered(perspective)) search.depths = empty(depths_);
+  if (lines.differ()) search.depths = empty(depths_);
   if (pass == Pass::Glass && !painted.empty())
     search.painted = empty(paintedDepths_), painted.gatherAll(paintedDepths_);
   search.firstWide = lines.firstWide(first);

@@ -35,9 +35,9 @@ class WaitingLines {
   void keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t hidden);
 
   // Forgets those that nobody will see in a picture with these depths.
-  void thinOut(const ClipRect& area, bool perspective);
+  void thinOut(const ClipRect& area);
   // Paints all, or those that the picture has not shown yet.
-  void paint(bool onlyNew, const ClipRect& area, bool perspective, Painting& painting);
+  void paint(bool onlyNew, const ClipRect& area, Painting& painting);
 
   LateLines lines;
   LateLines painted;  // those that waited before, for the edges of glass
@@ -47,8 +47,7 @@ class WaitingLines {
   using Place = LineParts::Place;
   using PartsOfLine = std::span<const LineParts::Part>;
   void keepSegment(size_t a, size_t b, bool coloured, uint32_t look, uint32_t hidden, uint8_t kind);
-  bool areOrdered(bool perspective) const;
-  std::span<const LineParts> find(size_t first, const ClipRect& area, bool perspective);
+  std::span<const LineParts> find(size_t first, const ClipRect& area);
   void paint(PartsOfLine parts, Place place, uint32_t& look, Painting& painting);
   void paintStroke(PartsOfLine parts, Place place, uint32_t look, Painting& painting);
   void paintThinPart(const LateLines::Line& line, const LineParts::Part& part, const LineJoint& start);

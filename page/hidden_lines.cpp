@@ -7,6 +7,7 @@
 
 #include "base/make_room.h"
 #include "base/restore.h"
+#include "draw/line_depths.h"
 
 namespace {
 
@@ -172,22 +173,19 @@ void HiddenLines::forEachLine(const Path& path, Visit visit) {
   end();
 }
 
-void HiddenLines::orderAsDrawn(bool perspective) {
+void HiddenLines::orderAsDrawn() {
   std::ranges::stable_sort(paths_, {}, &Path::turn);
   const auto colour = [this](const Path& path) { return looks_[path.looks].line; };
-  if (perspective || std::ranges::all_of(paths_, [&](const Path& p) { return colour(p) == colour(paths_[0]); })) return;
+  if (std::ranges::all_of(paths_, [&](const Path& p) { return colour(p) == colour(paths_[0]); })) return;
+  const auto [far, near] = std::ranges::minmax(points_, {}, &Vec3f::z);
+  if (!LineDepths::isNearer(near.z, far.z, 0)) return;
   PageBox box;
   for (const PageBox& some : around_) box.unite(some);
   rows_.emplace(box);
-  const auto forEachChord = [this](auto visit) {
-    for (const Path& path : paths_)
-      forEachLine(path, [&](size_t) {
-        for (const Chord& c : chords_) visit(c, numberOf(path));
-      });
-  };
-  forEachChord([this](const Chord& c, uint32_t) { rows_->add(c.a, c.b); });
-  rows_->beginNumbers();
-  forEachChord([this](const Chord& c, uint32_t line) { rows_->number(c.a, c.b, line); });
+  for (const Path& path : paths_)
+    forEachLine(path, [&](size_t) {
+      for (const Chord& c : chords_) rows_->add(c.a, c.b, numberOf(path));
+    });
 }
 
 void HiddenLines::send(const ExportCallbacks& host) {
@@ -307,9 +305,13 @@ void HiddenLines::layBelow(const Path& path) {
       const auto at = [&](double place) { return between(c.a, c.b, float((place - c.from) / c.length)); };
       rows_->find(at(part.from), at(part.to), part.from, part.to, numberOf(path), found);
     });
+  // Beside a wide line, which covers their ends, wide ones go below, too.
+  const ExportLooks& looks = looks_[path.looks];
+  const double half = std::max(looks.width, 1) / 2.0;
   std::vector<Part> below;
   for (const LineRows::Part& part : found)
-    if (part.to - part.from >= rows_->least()) below.push_back({part.from, part.to});
+    if (part.goesBelow() && looks_[paths_[part.behind].looks].line != looks.line)
+      below.push_back({part.from - half, part.to + half});
   if (below.empty()) return;
   join(below, crumb);
   for (const Part& part : seen_)

@@ -34,7 +34,7 @@ class HiddenLines {
   void dropHidden();
   void forgetFaces() { faces.clear(), before_.clear(); }
   // Puts the lines that wait into the order of displays with edges: see draw/edge_rule.h.
-  void orderAsDrawn(bool perspective);
+  void orderAsDrawn();
   // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them. The
   // faces go on hiding what comes later.
   void send(const ExportCallbacks& host);

@@ -40,8 +40,8 @@ bool isSeenAt(vec3 p) {
 // Two of three places a pixel apart decide, and near an end of the line both of two; `before` and `after` are the pixels
 // to its ends. At the joint with another segment the line goes on: there `joint` is its place a pixel before. Software
 // drivers go through both sides of each branch, but leave a loop: so the rule stands there once.
-bool isSeen(vec3 p, vec3 way, float before, float after, bool isJoint, vec3 joint) {
-  const int count = isJoint ? 3 : 1 + int(before >= 1) + int(after >= 1);
+bool isSeen(vec3 p, vec3 way, float before, float after, bool isJoint, vec3 joint, bool matters) {
+  const int count = !matters ? 0 : isJoint ? 3 : 1 + int(before >= 1) + int(after >= 1);
   const vec3 second = before >= 1 ? p - way : isJoint ? joint : p + way;
   bool seen = false;
   for (int i = 0; i < count; ++i) {
@@ -66,10 +66,32 @@ bool isCoveredAt(vec3 p, float rise) {
   if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, pictureSize))) return false;
   return isNearer(texelFetch(lineDepths, at, 0).r, inPicture(p.z), rise);
 }
-bool isBehindLine(vec3 p, vec3 way, float before, float after) {
-  const float reach = 2;
-  return isCoveredAt(p, way.z) && (before < reach || isCoveredAt(p - way * reach, way.z)) &&
-         (after < reach || isCoveredAt(p + way * reach, way.z));
+// How many pixels along a line the closest place is that a nearer one covers: beyond `most` when there is none.
+float toCovered(vec3 p, vec3 way, float most) {
+  float at = 0;
+  while (at <= most && !isCoveredAt(p + way * at, way.z)) at = at > 0 ? -at : 1 - at;
+  return at;
+}
+// edgeRule::goesBelow, for a place that is covered.
+bool goesBelow(vec3 p, vec3 way, float before, float after) {
+  const int most = 4, around = 4;
+  int covered = 1;
+  for (int side = -1; side <= 1; side += 2) {
+    const float last = side < 0 ? before : after;
+    for (int i = 1, beyond = 0; beyond < around && covered <= most; ++i) {
+      if (float(i) > last) {
+        if (beyond == 0) return true;
+        break;
+      }
+      const vec3 next = p + way * (side * i);
+      if (!isSeenAt(next)) return true;
+      if (beyond > 0 || !isCoveredAt(next, way.z))
+        ++beyond;
+      else
+        ++covered;
+    }
+  }
+  return covered > most;
 }
 
 // Not in the gaps of its dashes, nor where it was hidden: there the picture has no depth like that of the line.

@@ -36,14 +36,18 @@ struct Foot {
   float before, after;
   bool isJoint;
   vec3 other;
+  float halfWidth;
 };
 
 // Software drivers go through all kinds of strokes: so this stands once, for all of them.
 bool isWanted(Foot foot) {
-  bool seen = isSeen(foot.place, foot.way, foot.before, foot.after, foot.isJoint, foot.other);
+  const float at = asksLines ? toCovered(foot.place, foot.way, foot.halfWidth) : 0;
+  const bool isCovered = asksLines && at <= foot.halfWidth && at <= foot.after && -at <= foot.before;
+  bool seen = isSeen(foot.place, foot.way, foot.before, foot.after, foot.isJoint, foot.other, isCovered || !showsBehind);
   if (asksPainted) seen = seen && !isBehindPainted(foot.place, foot.way, foot.before, foot.after);
   if (seen == showsHidden) return false;
-  return !asksLines || isBehindLine(foot.place, foot.way, foot.before, foot.after) == showsBehind;
+  const bool isBelow = isCovered && goesBelow(foot.place + foot.way * at, foot.way, foot.before + at, foot.after - at);
+  return !asksLines || isBelow == showsBehind;
 }
 
 // The pixels that kelvor/raster/line.h steps over; below 0 where it leaves them out. Of two neighbours `isLesser` is the
@@ -78,7 +82,7 @@ float weigh(Thin w, inout bool isLesser, inout Foot foot) {
   const vec2 at = vec2(u, middle), next = vec2(back ? -1 : 1, rise);
   const float before = float(uint(k));  // the compiler for Direct3D loses it as a number with a sign
   const vec3 p = vec3(flat_ ? at : at.yx, w.z + before * w.dz), way = vec3(flat_ ? next : next.yx, w.dz);
-  foot = Foot(p, way, before, float(n - 1 - k), false, p);
+  foot = Foot(p, way, before, float(n - 1 - k), false, p, 0);
   if (middleAlone && v != cellOf(middle)) return -1;
   return weight;
 }
@@ -92,7 +96,7 @@ Foot footOn(vec3 middle[3], bool isJoint) {
   float t = square > 0 ? clamp(dot(gl_FragCoord.xy - 0.5 - from.xy, way.xy) / square, 0, 1) : 0;
   const float first = ceil(min(from[u], middle[1][u])), last = floor(max(from[u], middle[1][u]));
   if (pixels > 0 && first <= last) t = (clamp(floor(from[u] + way[u] * t + 0.5), first, last) - from[u]) / way[u];
-  return Foot(from + way * t, way / max(pixels, 1), pixels * t, pixels * (1 - t), isJoint, middle[2]);
+  return Foot(from + way * t, way / max(pixels, 1), pixels * t, pixels * (1 - t), isJoint, middle[2], 0);
 }
 
 bool isOnMiddle(Piece p) {
@@ -118,7 +122,7 @@ float weigh(Piece p, inout Foot foot) {
   const float inside = min(place.y, 1 - place.y) * p.width;
   if (isSmooth && p.width >= 1 && inside < 1) weight *= weightOf(clamp(int(inside * 255), 0, 255), p.flags);
   if (middleAlone && !isOnMiddle(p)) return -1;
-  foot = footOn(p.middle, (p.flags & Joint) != 0);
+  foot = footOn(p.middle, (p.flags & Joint) != 0), foot.halfWidth = floor(p.width / 2);
   return weight;
 }
 
@@ -141,7 +145,7 @@ float weighMask(uint a, out bool isSoft, inout Foot foot) {
   foot = footOn(vec3[](from, vec3(number(a + 13), number(a + 14), number(a + 15)), from), false);
   if ((words[a + 7] & Line) == 0) {  // each pixel of a character asks for itself
     const vec3 here = vec3(gl_FragCoord.xy - 0.5, number(a + 4) + dot(vec2(at), vec2(number(a + 5), number(a + 6))));
-    foot = Foot(here, vec3(0), 0, 0, false, here);
+    foot = Foot(here, vec3(0), 0, 0, false, here, 0);
   }
   return (words[a + 7] & Whole) != 0 ? 1 : float(weight) / 255;
 }
@@ -161,7 +165,7 @@ void main() {
   const uint kind = kindOf(stroke), a = wordOf(stroke);
   float weight = 1;
   bool darkens = false, isSoft = false;
-  Foot foot = Foot(vec3(0), vec3(0), 0, 0, false, vec3(0));
+  Foot foot = Foot(vec3(0), vec3(0), 0, 0, false, vec3(0), 0);
   if (kind == ThinKind) {
     const Thin w = thinNow();
     bool isLesser = false;
