@@ -52,9 +52,9 @@ class LineDepths {
   // Calls f(pixel, depth).
   template <class F>
   void forEachPixel(const Vec3f& a, const Vec3f& b, F f) const {
-    PixelWay(a, b).forEachPixel({left_, top_, width_, height_}, [&](int x, int y, float share) {
-      f(size_t(y - top_) * size_t(width_) + size_t(x - left_), a.z + (b.z - a.z) * share);
-    });
+    PixelWay(a, b).forEachPixel(
+        {left_, top_, width_, height_},
+        [f, from = a.z, rise = b.z - a.z](size_t pixel, float share) { f(pixel, from + rise * share); });
   }
 
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;

@@ -25,20 +25,21 @@ struct PixelWay {
   // Where a pixel begins whose middle is a whole number. Lines often lead between two: there rounding must not choose.
   static constexpr float half = 0.5f + 0x1p-9f;
 
-  // Calls f(x, y, share of the way) from the start to the end for its pixels within an area.
+  // Calls f(number of the pixel, share of the way) from the start to the end for its pixels within an area.
   template <class F>
   void forEachPixel(const Rect& area, F f) const {
     const auto [first, last] = within(area);
     const float low = std::max(std::min(from, from + run), float(first));
     const float high = std::min(std::max(from, from + run), float(last));
     if (!(low <= high)) return;
-    const int side = flat ? area.y : area.x;
-    const float otherSide = float(side + (flat ? area.h : area.w)), perPixel = run != 0 ? 1 / run : 0;
-    const int lowest = int(low + 0.5f), highest = std::min(int(high + 0.5f), last), step = run < 0 ? -1 : 1;
+    const int side = flat ? area.y : area.x, begin = flat ? area.x : area.y, step = run < 0 ? -1 : 1;
+    const size_t along = flat ? 1 : size_t(area.w), aside = flat ? size_t(area.w) : 1;
+    const float start = across + half - float(side), room = float(flat ? area.h : area.w);
+    const float perPixel = run != 0 ? 1 / run : 0;
+    const int lowest = int(low + 0.5f), highest = std::min(int(high + 0.5f), last);
     for (int at = step < 0 ? highest : lowest, left = highest - lowest; left >= 0; --left, at += step) {
-      const float share = std::clamp((float(at) - from) * perPixel, 0.0f, 1.0f), v = across + drift * share + half;
-      if (!(v >= float(side) && v < otherSide)) continue;
-      flat ? f(at, int(v), share) : f(int(v), at, share);
+      const float share = std::clamp((float(at) - from) * perPixel, 0.0f, 1.0f), v = start + drift * share;
+      if (v >= 0 && v < room) f(size_t(at - begin) * along + size_t(int(v)) * aside, share);
     }
   }
 

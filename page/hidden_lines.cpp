@@ -7,6 +7,7 @@
 
 #include "base/make_room.h"
 #include "base/restore.h"
+#include "draw/edge_rule.h"
 #include "draw/line_depths.h"
 
 namespace {
@@ -182,10 +183,15 @@ void HiddenLines::orderAsDrawn() {
   PageBox box;
   for (const PageBox& some : around_) box.unite(some);
   rows_.emplace(box);
-  for (const Path& path : paths_)
+  size_t row = 0;
+  for (Path& path : paths_) {
+    path.firstRow = row;
     forEachLine(path, [&](size_t) {
       for (const Chord& c : chords_) rows_->add(c.a, c.b, numberOf(path));
+      row += chords_.size();
     });
+  }
+  rows_->find();
 }
 
 void HiddenLines::send(const ExportCallbacks& host) {
@@ -217,7 +223,7 @@ void HiddenLines::send(const ExportCallbacks& host, size_t first, size_t end) {
     const bool goesOn = waiting && waiting->looks == path.looks && waiting->hidden == path.hidden &&
                         waiting->id == path.id && waiting->areEdges == path.areEdges;
     if (!goesOn || seenPieces_.size() + hiddenPieces_.size() > many) sendAll();
-    waiting = &path;
+    waiting = &path, row_ = path.firstRow;
     forEachLine(path, [&](size_t firstPoint) { cutLine(path, firstPoint); });
   }
   sendAll();
@@ -298,20 +304,27 @@ void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
 
 // Takes what runs along behind nearer lines out of what is seen.
 void HiddenLines::layBelow(const Path& path) {
-  std::vector<LineRows::Part> found;
-  for (const Chord& c : chords_)
-    forCommon({c.from, c.end()}, seen_, [&](const Part& part) {
-      if (!(part.to > part.from)) return;  // it leads straight into the depth
-      const auto at = [&](double place) { return between(c.a, c.b, float((place - c.from) / c.length)); };
-      rows_->find(at(part.from), at(part.to), part.from, part.to, numberOf(path), found);
-    });
-  // Beside a wide line, which covers their ends, wide ones go below, too.
   const ExportLooks& looks = looks_[path.looks];
-  const double half = std::max(looks.width, 1) / 2.0;
+  const double half = (std::max(looks.width, 1) + 1) / 2.0;  // so far beside a nearer line it would lie over its side
   std::vector<Part> below;
-  for (const LineRows::Part& part : found)
-    if (part.goesBelow() && looks_[paths_[part.behind].looks].line != looks.line)
-      below.push_back({part.from - half, part.to + half});
+  const auto add = [&](uint32_t behind, const Part& part) {
+    if (looks_[paths_[behind].looks].line != looks.line) below.push_back({part.from - half, part.to + half});
+  };
+  for (const Chord& c : chords_)
+    for (const LineRows::Part& row : rows_->of(row_++)) add(row.behind, c.ofLine({row.from, row.to}));
+  // Where it goes on hidden: from half a pixel beyond, for so far off may the pixel of the line lie that passes there.
+  const auto addEnd = [&](double end, double way) {
+    if (end <= 0 || end >= chords_.back().end()) return;
+    const Chord& c = *std::ranges::lower_bound(chords_, end, {}, &Chord::end);
+    for (int i = 0; i <= int(edgeRule::around) && c.length > 0; ++i) {
+      const double place = end + way * (i - 0.5);
+      const auto over = rows_->nearerAt(between(c.a, c.b, float((place - c.from) / c.length)),
+                                        std::abs(c.b.z - c.a.z) / float(std::max(c.length, 1.0)), numberOf(path));
+      if (over) add(*over, {std::min(end, place), std::max(end, place)});
+      if (!over && i > 0) break;
+    }
+  };
+  for (const Part& part : seen_) addEnd(part.from, 1), addEnd(part.to, -1);
   if (below.empty()) return;
   join(below, crumb);
   for (const Part& part : seen_)

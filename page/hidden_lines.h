@@ -57,6 +57,7 @@ class HiddenLines {
     uint32_t turn;
     PageBox box;
     bool isSent = false;
+    size_t firstRow = 0;
   };
   // A line from the first point to the last, or a cubic.
   struct Step {
@@ -110,6 +111,7 @@ class HiddenLines {
   std::vector<PageBox> around_;                 // a few paths each
   std::map<size_t, std::vector<Part>> behind_;  // what was sent before pictures, by the first point of its line
   std::optional<LineRows> rows_;                // where lines lie below others that they run along
+  size_t row_ = 0;                              // of the next chord
 
   // The line that is being cut.
   std::vector<Step> steps_;

@@ -4,6 +4,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "base/vec.h"
@@ -15,23 +17,39 @@ class LineRows {
  public:
   // All lines lie in this box. Points are pixels with their seenDepth.
   explicit LineRows(const PageBox& box);
-  // First all are added, in the order of their numbers.
-  void add(const Vec3f& a, const Vec3f& b, uint32_t line);
+  // The next segment. Numbers of lines tell which one comes first.
+  void add(const Vec3f& a, const Vec3f& b, uint32_t line) { segments_.push_back({onRaster(a), onRaster(b), line}); }
+  // When all are there.
+  void find();
 
-  // Of a line that is measured in pixels.
+  // Pixels of a segment in a row that lie below another line. Places are shares of its way.
   struct Part {
-    double from, to;
-    uint32_t behind;  // this line
-    size_t pixels;    // of the raster
-    bool hasEnd;      // of what was looked at
+    uint32_t segment, behind;
+    float from, to;
+    uint32_t pixels;
+    bool hasEnd;  // of the segment
+    bool isOpen;  // it may go on beside what was looked at
     bool goesBelow() const { return edgeRule::goesBelow(pixels, hasEnd); }
+    bool goesOnIn(const Part& next) const {
+      return segment == next.segment && behind == next.behind && next.from <= to;
+    }
+    void join(const Part& next) { to = next.to, pixels += next.pixels, hasEnd |= next.hasEnd, isOpen |= next.isOpen; }
   };
-  // Adds what a straight part of it has behind earlier ones, or lets the last part go on.
-  void find(const Vec3f& a, const Vec3f& b, double from, double to, uint32_t line, std::vector<Part>& parts) const;
+  std::span<const Part> of(size_t segment) const;
+  // The line that covers a place on another one, which rises so much from pixel to pixel, and came before it.
+  std::optional<uint32_t> nearerAt(const Vec3f& place, float perPixel, uint32_t line) const;
 
  private:
   Vec3f onRaster(const Vec3f& p) const { return {(p.x - start_.x) * scale_, (p.y - start_.y) * scale_, p.z}; }
+  void addTo(const Rect& strip);
+  void findIn(const Rect& strip, std::vector<Part>& found) const;
 
+  struct Segment {
+    Vec3f a, b;
+    uint32_t line;
+  };
+  std::vector<Segment> segments_;
+  std::vector<Part> parts_;
   struct Nearest {
     float depth;
     uint32_t line;
