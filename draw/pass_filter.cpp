@@ -205,6 +205,8 @@ int32_t RDDrawContext::choosePasses() {
     if (view.wireframeDisplay) {
       p.outline = p.line;
       p.filledOutline = passOfFilledOutline(*this, codes, p);
+    } else if (codes.highlighted && !edgesOn) {
+      p.outline = p.line;  // no edge: it waits for the lights as other lines do
     } else {
       p.outline = passKind == PassKind::Multiply ? 0 : p.fill == -2 ? 1 : p.fill;
     }

@@ -82,6 +82,21 @@ static const Scene sunnyPlan{"a plan in the sun", {.levels = 4, .others = 1e-3},
                                s.show(v);
                              }};
 
+// Without their fills they keep the colour of the highlight in all lights.
+static const Scene highlighted{
+    "highlighted outlines in the sun", {.levels = 4, .others = 1e-3}, [](Stage& s) {
+      RDView* const v = s.shadowed(2);
+      const float orange[] = {1, 0.5f, 0};
+      rd_setHighlightMode(v, 0, 1, orange, orange);
+      s.floor(v, s.grey, 0, 8);
+      s.box(v, s.blue, {-20, 0, 0}, 12, 20);
+      RDElement* const e = s.begin(s.red);
+      const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, foot[] = {20, 0, 2}, top[] = {20, 0, 30};
+      rd_addCone(e, x, y, foot, top, 12, 6, 1);
+      rd_endElement(e), rd_assignElementToView(v, e, 2);
+      s.show(v);
+    }};
+
 // So many that counts of them in bytes begin anew.
 static const Scene belowSheets{"the shadow of 255 sheets", {.levels = 2, .others = 1e-3}, [](Stage& s) {
                                  RDView* const v = s.flat();
