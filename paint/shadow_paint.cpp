@@ -30,7 +30,7 @@ int32_t paintShadowVolumes(const Paint& paint, LightRecord& light) {
   const Restore slot(context.deferredPass, 0u);
   const Restore culling(paint.view.renderState.rangeCulling, false);  // also what lies beside the view
   setDepthState(context, true, true);
-  context.ignoreDepthOffset = true;
+  const Restore oneLayer(context.ignoreDepthOffset, true);
   context.fx->shadowVolumePass(&light);
   const int32_t status = traversePass(paint);
   context.fx->endShadowVolumes();

@@ -62,6 +62,7 @@ static void layers(Stage& s, RDView* v) {
   rd_projectDepth(v, 0.3);
   s.tower(v, s.blue, {25, -5, 0}, 8, 12, 20);
   s.box(v, s.grey, {-10, -25, 5}, 6, 14);
+  s.shape(v, s.greenGlass, {-35, -35, 0, 0, -35, 0, 0, -35, 30, -35, -35, 30});
   rd_projectDepth(v, 0);
   s.show(v);
 }
