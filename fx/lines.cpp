@@ -252,9 +252,11 @@ void RDFXImp::paintPartsLeft(std::span<const Vec3f> string, bool closed, uint32_
 }
 
 void RDFXImp::paintCutLine(size_t count, bool closed, uint32_t flags) {
-  const bool alone = count == 2 && !wireframe();
+  // What is left of a single segment is no part of a longer string.
+  const bool alone = count == 2, follows = alone && !wireframe();
   cutLine_.draw(closed, [&](uint32_t word, std::span<const Vec3f> part) {
-    if (!alone) return sink_->lines({word, {part.size(), part.data()}});
+    if (alone) word &= ~LineFlag::LoneSegment;
+    if (!follows) return sink_->lines({word, {part.size(), part.data()}});
     if (!(word & LineFlag::Unseen)) sink_->lines({flags & LineFlag::ScaledPattern, {part.size(), part.data()}});
   });
 }

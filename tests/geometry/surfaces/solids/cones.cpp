@@ -161,6 +161,21 @@ TEST(Cone, KeepsItsEndsUnderAClip) {
   }
 }
 
+TEST(Cone, HasSharpSidesUnderAClip) {
+  const HostCone upright{{1, 0, 0}, {0, 0, 1}, {60, 10, 0}, {60, 110, 0}, 20.3, 20.3, true};
+  const Definition below{{{0, 1, 0, 30}}};
+  BoundView view(120, 120);
+  rd_defineTransClip(view.view, 1, 0, nullptr, 0, nullptr);
+  rd_pushTransClip(view.view, 1);
+  view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { upright.add(e); });
+  const Picture whole = view.paint();
+  rd_defineClip(view.view, 1, below.host());
+  const Picture cut = view.paint();
+  EXPECT_GT(whole.count(0), 200u);
+  for (int y = 35; y < 120; ++y)
+    for (int x = 0; x < 120; ++x) ASSERT_EQ(cut.at(x, y), whole.at(x, y)) << x << ", " << y;
+}
+
 // From inside, its wall is evenly shaded up to the far end.
 TEST(Cone, IsATunnel) {
   for (const double radius : {10.0, 1000.0, 1e5}) {
