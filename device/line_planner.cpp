@@ -45,7 +45,7 @@ void LinePlanner::load(const PointArray& points, const Vec3f* colours, bool tran
   vertices_.load({.count = points.size(), .positions = places, .colours = colours});
 }
 
-bool LinePlanner::begin(const PassState& state, const Look& look, bool opaque, DepthOfLines depth, Strokes& out) {
+bool LinePlanner::begin(const PassState& state, const Look& look, DepthOfLines depth, Strokes& out) {
   if (!vertices_.count) return false;
   seen_.read(*context_);
   if (!vertices_.areOnRaster()) vertices_.project(seen_);
@@ -54,7 +54,7 @@ bool LinePlanner::begin(const PassState& state, const Look& look, bool opaque, D
   depth_ = depth, out_ = &out;
   coloured_ = vertices_.colours && look.ownColours;
   colour_ = state.writesColour() ? packColor(look.light == Look::Light::Full ? look.material.diffuse : look.colour) : 0;
-  if (opaque) colour_ |= 0xFF000000;
+  if (!state.blends()) colour_ |= 0xFF000000;
   useWeights(state, look.smoothing == Look::WholePixels ? Weights::Whole
                     : onLightPaper_                     ? Weights::Late
                                                         : Weights::Early);
@@ -68,11 +68,11 @@ void LinePlanner::useWeights(const PassState& state, Weights weights) {
           (state.multiplies() ? uint32_t(Strokes::Darkens) : 0);
 }
 
-void LinePlanner::draw(const PassState& state, const Look& look, bool opaque, const LineSet& set, bool transform,
-                       DepthOfLines depth, Strokes& out) {
+void LinePlanner::draw(const PassState& state, const Look& look, const LineSet& set, bool transform, DepthOfLines depth,
+                       Strokes& out) {
   guarded([&] {
     load(set.points, set.colours, transform);
-    if (look.width <= 0 || !begin(state, look, opaque, depth, out)) return;
+    if (look.width <= 0 || !begin(state, look, depth, out)) return;
     kelvor::LineStyle style(look, seen_.view, set.flags);
     // Devices stretch dashes by any scale.
     const float scale = style.anchored ? seen_.view.edgePatternScale : seen_.view.patternScale;
@@ -94,7 +94,7 @@ void LinePlanner::draw(const PassState& state, const Look& look, bool opaque, co
 }
 
 void LinePlanner::lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth, Strokes& out) {
-  draw(state, state.look(), !state.blends(), set, transform, depth, out);
+  draw(state, state.look(), set, transform, depth, out);
 }
 
 void LinePlanner::linesAhead(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out) {
@@ -111,7 +111,7 @@ void LinePlanner::hiddenLines(const PassState& state, LineSet set, bool transfor
   std::copy_n(state.hiddenLines.colour, 4, look.colour);
   look.width = state.hiddenLines.width, look.style = state.hiddenLines.style;
   set.flags |= LineFlag::ScaledPattern;
-  draw(state, look, false, set, transform, depth, out);
+  draw(state, look, set, transform, depth, out);
   layout_.setPatternPlace(place);
 }
 
@@ -121,7 +121,7 @@ void LinePlanner::points(const PassState& state, const PointArray& points, const
     const Look& look = state.look();
     const bool single = look.width == 1;
     load(points, vertices_.expand(points.size(), colours, state.byteToUnit), transform || !points.float3());
-    if (look.width <= 0 || !begin(state, look, !state.blends(), depth, out)) return;
+    if (look.width <= 0 || !begin(state, look, depth, out)) return;
     if (!single && state.pointShape != 0 && state.pointShape != 1) return;
     if (!single && look.width <= 32 && look.smoothing != Look::WholePixels) useWeights(state, Weights::Early);
     disc_ = {std::min(look.width, 1 << 29), state.pointShape == 1};
@@ -134,7 +134,7 @@ void LinePlanner::points(const PassState& state, const PointArray& points, const
 void LinePlanner::glyphs(const PassState& state, const GlyphRun& run, DepthOfLines depth, Strokes& out) {
   guarded([&] {
     load({run.places.size(), run.places.data()}, nullptr, false);
-    if (!begin(state, state.look(), !state.blends(), depth, out)) return;
+    if (!begin(state, state.look(), depth, out)) return;
     const LineMiddle& middle = run.shapes[0]->middle;
     areLines_ = middle.reach > 0, isEven_ = middle.isEven;
     if (!glyphs_.place(run, seen_.projection, state_.clip, true)) return;

@@ -38,11 +38,11 @@ class LinePlanner final : kelvor::LineReceiver {
  private:
   // How much pixels on an edge count: as on dark paper, as on light paper, or each as a whole.
   enum class Weights { Early, Late, Whole };
-  void draw(const PassState& state, const Look& look, bool opaque, const LineSet& set, bool transform,
-            DepthOfLines depth, Strokes& out);
+  void draw(const PassState& state, const Look& look, const LineSet& set, bool transform, DepthOfLines depth,
+            Strokes& out);
   void load(const PointArray& points, const Vec3f* colours, bool transform);
   // False when nothing of the loaded points can be seen.
-  bool begin(const PassState& state, const Look& look, bool opaque, DepthOfLines depth, Strokes& out);
+  bool begin(const PassState& state, const Look& look, DepthOfLines depth, Strokes& out);
   void useWeights(const PassState& state, Weights weights);
 
   void lines(std::span<const Vec3f> places, bool strip, const kelvor::LineJoint& start) override;

@@ -46,6 +46,15 @@ static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  rd_viewRasterHLine(v, 0, edges);
                                  show(s, v);
                                }};
+static const Scene blankBehind{
+    "hidden edges of a blank area in one colour", {.levels = 8, .others = 1e-4}, [](Stage& s) {
+      RDView* const v = s.solid();
+      rd_viewRasterHLine(v, 0, 2 | edges), rd_setEdgeStyle(v, 0, 3, 0xF0F0F0F0, nullptr, 0);
+      const RDMatSymb* const blank = rd_defineBlankMatSymb(0xFFFFFF);
+      s.shape(v, blank, {-15, -15, 0, 15, -15, 0, 15, 15, 0, -15, 15, 0});
+      s.box(v, s.grey, {0, 0, 5}, 20, 15);
+      s.show(v);
+    }};
 // Equal boxes stand in a row: the nearest one hides the lines of the others, whichever comes first and however they
 // run.
 static const Scene elevation{"an elevation", {.levels = 8, .others = 2e-5}, [](Stage& s) {
