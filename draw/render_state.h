@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "base/handles.h"
@@ -193,7 +194,11 @@ struct RDRenderState : ViewSettings {
   float lightShare = 1.0f;
   std::vector<ViewMode> modes;
   uint8_t mode = 0;
-  bool modeChanged = true, modePass = false;
+  bool modeChanged = true;
+  struct OwnMode : ViewMode {
+    uint8_t row;
+  };
+  std::optional<OwnMode> ownMode;  // as the host set it, while entries are drawn in theirs
   bool smoothLines = false, smoothText = false, anchorPatterns = false;
   ListOrder order = ListOrder::ByDepth;
   float displayTolerance2 = 4.0f;

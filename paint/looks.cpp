@@ -30,16 +30,15 @@ void takeLooks(RDDrawContext& context, const DisplayEntry& entry) {
 
 EntryModes::EntryModes(const Paint& paint, bool on) : view_(paint.view), asked_(paint.asked) {
   RDRenderState& state = view_.renderState;
-  on_ = on && !state.modes.empty() && !state.modePass;
+  on_ = on && !state.modes.empty() && !state.ownMode;
   if (!on_) return;
-  state.modePass = true;
   if (state.modeChanged) findMode(state);
-  own_ = state.mode;
+  state.ownMode = {modeOf(state), state.mode};
 }
 
 EntryModes::~EntryModes() {
   if (!on_) return;
   RDRenderState& state = view_.renderState;
-  if (own_ < state.modes.size()) selectMode(state, own_, asked_);
-  state.modePass = false;
+  exchangeModes(state, asked_);
+  state.ownMode.reset();
 }

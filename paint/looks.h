@@ -23,5 +23,4 @@ class EntryModes {
   RDView& view_;
   const uint32_t asked_;
   bool on_;
-  uint8_t own_ = 0;
 };

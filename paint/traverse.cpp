@@ -60,6 +60,12 @@ bool stops(const Paint& paint) {
     // What the host does to the view is not for the viewlet that is being painted.
     const Restore current((view.parent ? view.parent : &view)->currentViewlet, nullptr);
     view.drawContext.keptSurfaces.reset();  // the host may change elements
+    // Nor is the mode that it sets for the elements that have their own.
+    const auto exchange = [&] {
+      if (view.renderState.ownMode) exchangeModes(view.renderState, asked);
+    };
+    exchange();
+    const AtExit back(exchange);
     if (callHost(progress->callback)) {
       window->stop = 1;
     } else {
@@ -147,7 +153,7 @@ class Traversal {
     if (context_.shadowPass == ShadowPass::Volume) return list_.currentSlot == 0;
     // The light of one pass falls on what the first one painted.
     const bool shown = context_.shadowPass == ShadowPass::Lit ? list_.currentSlot == 0 : !later_;
-    return shown && !context_.vectorMode && !context_.meterPass && !state_.modePass && !list_.captureCache &&
+    return shown && !context_.vectorMode && !context_.meterPass && !state_.ownMode && !list_.captureCache &&
            !(state_.viewAttributes & ViewBit::SoftLines) && !(state_.edge.hiddenOptions & EdgeOption::Width);
   }
 
@@ -195,7 +201,7 @@ class Traversal {
   IconLook iconLookOf(const DisplayEntry& entry) const {
     const ElementRecord& record = *entry.record;
     if (!(record.flags & ElementFlag::HasIcon) || !record.geometry || record.geometry->next || context_.vectorMode ||
-        context_.shadowPass || state_.modePass || list_.captureCache)
+        context_.shadowPass || state_.ownMode || list_.captureCache)
       return {};
     GeomByType kind;
     if (record.geometry->classify(kind) != GeomCode::Icon) return {};
@@ -223,7 +229,7 @@ class Traversal {
     followClipSet(view_, clipSet);
     if (context_.skipDrawing || (!state_.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly)) return;
     if (shows_) shown_.see(entry);
-    if (state_.modePass && entry.passByte != state_.mode) selectMode(state_, entry.passByte, paint_.asked);
+    if (state_.ownMode && entry.passByte != state_.mode) selectMode(state_, entry.passByte, paint_.asked);
 
     takeLooks(context_, entry);
     if (paint_.asked & paint::Export && entry.id != context_.entryGroup) { context_.requestedState |= state::NewGroup; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "draw/rdglib.h"
 #include "frame/luminance.h"
@@ -26,6 +27,15 @@ void unpackMonochrome(RDRenderState& state) {
   for (int i = 0; i < 3; ++i)
     state.monochromeColourF[i] = static_cast<float>(state.monochromeColour >> 8 * i & 255) / 255;
   state.monochromeBlack = state.monochromeColour == 0xFFFFFF;
+}
+
+void takeMode(RDRenderState& state, const ViewMode& mode, uint32_t asked) {
+  state.attributes = mode.attributes;
+  static_cast<EdgeOverride&>(state.edge) = mode.edge;
+  state.monochromeColour = mode.monochromeColour;
+  state.monochromeMaterial = mode.monochromeMaterial;
+  state.viewAttributes = mode.viewAttributes;
+  applyAttributes(state, asked);
 }
 
 // What a flag of a view-mode export adds to the attribute word.
@@ -174,16 +184,14 @@ void setShadingFlags(RDRenderState& state, uint32_t asked, uint32_t flags) {
   applyAttributes(state, asked);
 }
 
+ViewMode modeOf(const RDRenderState& state) {
+  return {state.attributes, state.edge, state.monochromeColour, state.monochromeMaterial, state.viewAttributes};
+}
+
 void findMode(RDRenderState& state) {
-  ViewMode key;
-  key.attributes = state.attributes;
-  key.edge = state.edge;
-  if (!(state.attributes & Edges)) key.edge.visible = key.edge.hidden = nullptr;
-  if (state.attributes & Monochrome) {
-    key.monochromeColour = state.monochromeColour;
-    key.monochromeMaterial = state.monochromeMaterial;
-  }
-  key.viewAttributes = state.viewAttributes;
+  ViewMode key = modeOf(state);
+  if (!(key.attributes & Edges)) key.edge.visible = key.edge.hidden = nullptr;
+  if (!(key.attributes & Monochrome)) key.monochromeColour = 0, key.monochromeMaterial = nullptr;
   const auto found = std::find(state.modes.begin(), state.modes.end(), key);
   const auto row = static_cast<size_t>(found - state.modes.begin());
   if (row == mostModes) return;
@@ -195,21 +203,24 @@ void findMode(RDRenderState& state) {
 void selectMode(RDRenderState& state, size_t row, uint32_t asked) {
   state.mode = static_cast<uint8_t>(row);
   if (row >= state.modes.size() || state.drawContext->vectorMode) return;
-  const ViewMode& chosen = state.modes[row];
-  uint16_t word = chosen.attributes;
-  if (state.phongDisplay && !(word & Phong)) {
-    if (word & (Wireframe | HiddenLine | PaperFill)) return;
-    word |= Phong;
+  const ViewMode& own = *state.ownMode;
+  ViewMode chosen = state.modes[row];
+  // Phong display shows all in its light.
+  if (own.attributes & Phong && !(chosen.attributes & Phong)) {
+    if (chosen.attributes & (Wireframe | HiddenLine | PaperFill)) chosen = own;
+    chosen.attributes |= Phong;
   }
-  state.attributes = word;
-  if (state.attributes & Edges) static_cast<EdgeOverride&>(state.edge) = chosen.edge;
-  if (state.attributes & Monochrome) {
-    state.monochromeColour = chosen.monochromeColour;
-    state.monochromeMaterial = chosen.monochromeMaterial;
-    unpackMonochrome(state);
-  }
-  state.viewAttributes = chosen.viewAttributes;
-  applyAttributes(state, asked);
+  if (!(chosen.attributes & Edges)) chosen.edge = own.edge;
+  if (!(chosen.attributes & Monochrome))
+    chosen.monochromeColour = own.monochromeColour, chosen.monochromeMaterial = own.monochromeMaterial;
+  takeMode(state, chosen, asked);
+}
+
+void exchangeModes(RDRenderState& state, uint32_t asked) {
+  ViewMode& own = *state.ownMode;
+  std::swap(state.mode, state.ownMode->row);
+  if (state.drawContext->vectorMode) return;  // which has but one
+  takeMode(state, std::exchange(own, modeOf(state)), asked);
 }
 
 void overrideEdges(RDRenderState& state, const EdgeOverride& asked) {

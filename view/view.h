@@ -77,7 +77,6 @@ void resetViewLists(RDView& view);
 inline void forgetModes(RDRenderState& state) {
   state.modes.clear();
   state.mode = 0;
-  state.modePass = false;
 }
 
 // Places all viewlets in the window. 16 when one of them lies behind the eye; it keeps its place.

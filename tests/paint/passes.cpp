@@ -137,6 +137,33 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   EXPECT_EQ(scene.at(50, 10), seenGreen);
 }
 
+// What was drawn at once, or captured, is painted in another mode.
+TEST(Passes, LeaveTheModeAsTheHostHasSetItLast) {
+  static RDView* view;
+  static int32_t calls;
+  const auto change = []() -> int32_t {
+    rd_viewRasterHLine(view, 0, 0), rd_setEdgeStyle(view, 0, 5, 0, nullptr, 0);
+    return ++calls, 0;
+  };
+  for (const bool captured : {false, true}) {
+    Scene scene;
+    view = scene.view, calls = 0;
+    rd_viewPhong(view, 0, 0x80000001), rd_setEdgeStyle(view, 0, 3, 0, nullptr, 0);
+    captured ? rdi_beginPaintCapture(view) : rdi_beginPaint(view, 9, nullptr, nullptr, 1);
+    rdi_displayElement(view, scene.makeSquare(halfRed, 5, 5));
+    rdi_endPaint(view);
+    if (captured)
+      addElement<SlowGeometry>(scene), addElement<SlowGeometry>(scene);  // the host is asked between them
+    else
+      change();
+    rd_paintCB(view, 9, nullptr, nullptr, captured, change), rd_paintLast(view, 9, nullptr, nullptr);
+    EXPECT_GT(calls, 0);
+    EXPECT_TRUE(view->renderState.hiddenLineDisplay) << captured;
+    EXPECT_FALSE(view->renderState.phongDisplay) << captured;
+    EXPECT_EQ(view->renderState.edge.width, 5) << captured;
+  }
+}
+
 // Else what a click selects would vanish.
 TEST(Passes, HighlightsWithoutFillsLeaveTheOutlineInEveryDisplay) {
   const float bright[] = {0, 1, 0};

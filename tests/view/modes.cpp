@@ -62,18 +62,21 @@ TEST(Modes, tableFindsAndSelects) {
   state.viewAttributes = 7;
   findMode(state);
   EXPECT_EQ(state.mode, 7);
+  state.ownMode = {modeOf(state), state.mode};
   selectMode(state, 9, 0);
   EXPECT_EQ(state.viewAttributes, 9u);
   EXPECT_EQ(state.wireframeDisplay, 1);
 
-  // Phong display takes shaded modes along and leaves others out.
+  // Phong display takes shaded modes along and leaves others out, whatever was drawn before them.
   state.modes.resize(2);
   state.modes[0].attributes = 0x300, state.modes[1].attributes = 0x102;
-  state.attributes = 0x8, state.phongDisplay = true;
-  selectMode(state, 0, 0);
-  EXPECT_EQ(state.attributes, 0x308);
-  selectMode(state, 1, 0);
-  EXPECT_EQ(state.attributes, 0x308);
+  for (const uint16_t own : {0x8, 0x2}) {
+    state.ownMode->attributes = own;
+    for (const size_t row : {0, 1, 0}) {
+      selectMode(state, row, 0);
+      EXPECT_EQ(state.attributes, own == 0x2 ? state.modes[row].attributes : row == 0 ? 0x308 : 0x8) << own;
+    }
+  }
 }
 
 TEST(Modes, edgeWidthsAndStyles) {
