@@ -198,8 +198,8 @@ void EntrySlots::forget(const RDView& view) {
 }
 
 bool EntrySlots::requestSortedSlot(uint32_t slot) {
-  bool any = false;
-  for (uint32_t each = 0; each < count; ++each) any = any || at(each).sorted;
+  bool any = false;  // slot 0 lasts, whatever a paint has left in the others
+  for (uint32_t each = 0; slot && each < count; ++each) any = any || at(each).sorted;
   if (!any && !at(slot).head) at(slot).sorted = true;
   return at(slot).sorted;
 }

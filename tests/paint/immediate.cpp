@@ -121,6 +121,18 @@ TEST_F(Immediate, keepsTheOrderOfTheList) {
   EXPECT_TRUE(samePicture(scene.picture(), kept));
 }
 
+TEST_F(Immediate, leavesAnEmptyListToBeSorted) {
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+  rd_defineFrustum2d(scene.view, p0, p1, p2, near);
+  rd_setDispListAttributes(scene.view, 1);
+  open();
+  rdi_displayElement(scene.view, scene.makeSquare(halfRed, 30, 5));
+  close();
+  scene.square(halfRed, 5, 5), scene.square(blue, 5, 5);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.at(10, 37), seenBlue) << "glass comes in its turn";
+}
+
 // Soft sides mix with what comes behind them, also after the paint of a flat list, and over all once depths are asked
 // for, each time anew.
 TEST_F(Immediate, tellsNotWhatCameFirstInDepth) {
