@@ -147,6 +147,12 @@ void Batch::paint(int band) {
   for (const Run& run : runs) {
     const auto [list, from, first, end] = partOf(run);
     painter->begin(run.guest);
+    const Item* next[16];  // they come from far: several are on their way at once
+    size_t fetched = 0;
+    const auto paintNext = [&, &draws = from] {
+      for (const Item* item : std::span(next, fetched)) painter->paint(draws[item->draw], *item);
+      fetched = 0;
+    };
     for (size_t i = first; i < end; i += 16) {
       const __m128i begun = _mm_cmpeq_epi8(_mm_min_epu8(load(list.first + i), here), load(list.first + i));
       const __m128i open = _mm_cmpeq_epi8(_mm_max_epu8(load(list.last + i), here), load(list.last + i));
@@ -154,9 +160,12 @@ void Batch::paint(int band) {
       if (end - i < 16) found &= (1u << (end - i)) - 1;
       for (; found; found &= found - 1) {
         const Item& item = list[i + size_t(std::countr_zero(found))];
-        painter->paint(from[item.draw], item);
+        __builtin_prefetch(&item);
+        next[fetched++] = &item;
+        if (fetched == std::size(next)) paintNext();
       }
     }
+    paintNext();
   }
 }
 
