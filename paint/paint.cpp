@@ -288,6 +288,7 @@ int32_t paintOneView(const Paint& paint) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
+  const Restore highlight(context.immediateHighlight, false);  // that of what the host draws itself
   state.lightShare = 1.0f;
   const EntryModes modes(paint, list.captureCache != nullptr);
   if (context.glib && paint.asked & paint::MainQueue) {

@@ -135,7 +135,8 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* Lines, and fills without light. Flag 1: fills have their outline. Without it they have one where either the fill or
    the line is transparent, not both, and none in plans whose list has attribute 1 or 0x200. An outline in the colour of
-   its fill is left out, so that border is hard but under view attribute 0x1000. */
+   its fill is left out, so that border is hard but under view attribute 0x1000. Bare paper is a quarter nearer to white
+   behind what is transparent, but in views of rd_defineFrustum2d: so black glass shows on black paper. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces without shadows. Flag 32: without light, too. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -364,7 +365,7 @@ RD_API void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t ke
 RD_API void rdi_displaySubElementZ(RDView* view, RDElement* element, uintptr_t key, double z);
 /* What is drawn after it in a capture becomes an element with this id. */
 RD_API void rdi_setCaptureElementID(RDView* view, uint32_t id);
-/* What is drawn while it is on looks highlighted. */
+/* What is drawn while it is on looks highlighted, also in later frames. */
 RD_API int32_t rdi_highlight(RDView* view, int32_t on);
 /* Off: what is drawn has its colours without light. */
 RD_API int32_t rdi_lighting(RDView* view, int32_t on);

@@ -381,6 +381,21 @@ TEST_F(Immediate, switchesAnswerOnlyChanges) {
   EXPECT_EQ(rd_writeZ(scene.view, 0), 0);
 }
 
+// Dark paper is lighter behind glass, but behind highlighted glass it stays as it is.
+TEST(Highlight, IsNotForWhatTheListHas) {
+  Scene scene(64, 48, 0, 0, 0);
+  scene.square(halfRed, 5, 5, 20);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture before = scene.picture();
+  for (const int32_t changes : {1, 0}) {  // it stays on
+    rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0);
+    EXPECT_EQ(rdi_highlight(scene.view, 1), changes);
+    rdi_endPaint(scene.view);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    EXPECT_TRUE(samePicture(scene.picture(), before));
+  }
+}
+
 TEST_F(Immediate, depthStepsRoundToTheNearest) {
   RDDrawContext& context = scene.view->drawContext;
   context.ignoreDepthOffset = false;
