@@ -327,9 +327,9 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
    solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay. */
 
 /* Begins with an empty picture, or with `restart` 0 over the last one. What is drawn again then lies over its old self,
-   and its soft borders get darker: put the saved picture back first. What is drawn behind lines, points and letters that
-   were there gets a fine rim beside them; in one frame with them it gets none. Flags and rectangle are those of rd_paint.
-   Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and rd_resetView do nothing. */
+   and its soft borders get darker: put the saved picture back first. What is drawn behind lines, points and letters
+   that were there gets a fine rim beside them; in one frame with them it gets none. Flags and rectangle are those of
+   rd_paint. Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and rd_resetView do nothing. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 /* Begins a picture of light, not of colours, which the host draws: the elements of the view are not in it. rdi_endPaint
    measures it, and the tones of the next pictures follow. rd_getLuminanceValues has the answer in the unit of the
