@@ -34,7 +34,7 @@ V blended(const V* values, const std::array<size_t, 3>& points, const std::array
 }
 
 // Narrows the part of a segment to what lies inside a plane, or as far beyond it; false when nothing is left. Ends
-// within the tolerance lie on the plane.
+// within the tolerance lie on the plane: lines along the boundary stay, whatever the rounding.
 bool narrow(const ClipPlane& plane, const Vec3f& a, const Vec3f& b, double tolerance, double& begin, double& end,
             double beyond = 0) {
   const double da = plane.distance(to<double>(a)) + beyond, db = plane.distance(to<double>(b)) + beyond;
@@ -245,33 +245,32 @@ void ClipPath::visitPieces(bool face, FloatBox box, F f) const {
   region_.visit(box, [&](const VisibleRegion::Piece& piece) { return !region_.reachesInto(piece, box) || f(piece); });
 }
 
-// An end within half a pixel of a plane lies on it: lines along the boundary stay, whatever the rounding.
 void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   visible_.clear();
   if (!points_.isDrawable(a) || !points_.isDrawable(b)) return;
   const Vec3f &p = points_.positions[a], &q = points_.positions[b];
   FloatBox box{p, p};
   box.add(q);
-  const double tolerance = halfPixel(context_, box.max.z);
+  const double pixel = halfPixel(context_, box.max.z);
   const float stroke = strokeBeside(context_) * 2 * halfPixel(context_, box.min.z);
   // Of a wide line a part can show whose middle lies beside the view.
   visitPieces(false, box.widened(lineReach(context_, box.min.z)), [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
     if (region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
-          return narrow(plane, p, q, tolerance, begin, end, plane.bare ? stroke : 0);
+          return narrow(plane, p, q, points_.rounding, begin, end, plane.bare ? stroke : 0);
         }))
       visible_.push_back({begin, end});
     return true;
   });
-  mergeParts(visible_, (joined ? 1 : -1) * tolerance / std::max(double(length(q - p)), tolerance));
+  mergeParts(visible_, (joined ? 1 : -1) * pixel / std::max(double(length(q - p)), pixel));
 }
 
 // Also outside the view, where a line keeps its joints.
 std::span<const std::pair<double, double>> ClipPath::sharesInClip(const Vec3f& p, const Vec3f& q) {
   visible_.clear();
   if (!PointSet::isDrawable(p) || !PointSet::isDrawable(q)) return {};
-  const double tolerance = halfPixel(context_, std::max(p.z, q.z));
-  const double gap = tolerance / std::max(double(length(q - p)), tolerance);
+  const double pixel = halfPixel(context_, std::max(p.z, q.z));
+  const double gap = pixel / std::max(double(length(q - p)), pixel);
   const CompiledClip& clip = region_.clip;
   visible_.push_back({0, 1});
   for (const CompiledClip::Run& group : clip.groups) {
@@ -279,7 +278,7 @@ std::span<const std::pair<double, double>> ClipPath::sharesInClip(const Vec3f& p
     for (size_t i = group.first; i < group.end(); ++i) {
       double begin = 0, end = 1;
       size_t plane = clip.pieces[i].first;
-      while (plane < clip.pieces[i].end() && narrow(clip.planes[plane], p, q, tolerance, begin, end)) ++plane;
+      while (plane < clip.pieces[i].end() && narrow(clip.planes[plane], p, q, points_.rounding, begin, end)) ++plane;
       if (plane == clip.pieces[i].end()) inGroup_.push_back({begin, end});
     }
     mergeParts(inGroup_, gap);
@@ -417,7 +416,7 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
 }
 
 bool ClipPath::cutsElement(int32_t number, const ClipPlane& plane) {
-  if (lastCut_.first != number) lastCut_ = {number, reachesBeyond(context_, plane, points_.pixelTolerance)};
+  if (lastCut_.first != number) lastCut_ = {number, reachesBeyond(context_, plane, points_.rounding)};
   return lastCut_.second;
 }
 

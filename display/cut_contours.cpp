@@ -26,7 +26,7 @@ class ContourCutter {
         closed_(closed),
         region_(region),
         tessellator_(tessellator),
-        tolerance_(halfPixel(context, tessellator.boxMin.z)) {}
+        tolerance_(roundingIn(context, {tessellator.boxMin, tessellator.boxMax})) {}
 
   // Adds what all pieces leave of the contours. Each of many is given only what lies near it.
   void cut(const ContourList& given, std::span<Reach> pieces) {

@@ -265,8 +265,8 @@ void DisplayContext::drawPoints() {
     bool inside = false;
     const float radius = halfPixel(context_, p.z) * float(width);  // a part of it can show beside the view
     region.visit(FloatBox{p, p}.widened(radius), [&](const VisibleRegion::Piece& piece) {
-      inside = region.forEachPlane(piece,
-                                   [&](int32_t, const ClipPlane& plane) { return plane.distance(to<double>(p)) >= 0; });
+      inside = region.forEachPlane(
+          piece, [&](int32_t, const ClipPlane& plane) { return plane.distance(to<double>(p)) >= -points.rounding; });
       return !inside;
     });
     if (!inside) continue;

@@ -7,10 +7,11 @@
 bool reachesBeyond(const RDDrawContext& context, const ClipPlane& plane, double tolerance) {
   const ElementRecord* const element = context.element;
   if (!element || element->flags & ElementFlag::HasIcon) return true;  // whose size changes with the view
+  const Placement& placement = context.placement;
   const Vec3f &low = element->rangeMin, &high = element->rangeMax;
   for (int i = 0; i < 8; ++i) {
-    const Vec3f corner{i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z};
-    if (!(plane.distance(to<double>(context.placement.toView(corner))) >= -tolerance)) return true;
+    const Vec3d corner{i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z};
+    if (!(plane.distance(placement.rotationD * corner + placement.originView) >= -tolerance)) return true;
   }
   return false;
 }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <type_traits>
 
+#include "displaylist/element.h"
 #include "draw/draw_context.h"
 #include "draw/placed_faces.h"
 #include "draw/tess_lists.h"
@@ -14,6 +15,14 @@ float halfPixel(const RDDrawContext& context, float z) {
   const RDRenderState& view = *context.renderState;
   const float half = 0.5f / view.pixelsPerUnit[0];
   return view.def.perspective ? -(std::min(z, -view.def.near) / view.def.distance) * half : half;
+}
+
+float roundingIn(const RDDrawContext& context, const FloatBox& box) {
+  double moved = std::max(length(to<double>(box.min)), length(to<double>(box.max))) * 0x1p-23;
+  // The range of an element holds its origin, too, which lies on a coarser grid than its points.
+  if (const ElementRecord* const element = context.element)
+    moved += length(to<double>(element->rangeMax - element->rangeMin)) * 0x1p-14 * context.placement.maxScale;
+  return float(std::min(double(halfPixel(context, box.min.z)), moved));
 }
 
 bool PointSet::isDrawable(const Vec3f& p) {
@@ -94,6 +103,7 @@ void PointSet::measure(const RDDrawContext& context) {
   if (!drawable) return;
   pixelTolerance = halfPixel(context, box.min.z);
   modelTolerance = length(box.max - box.min) * 1e-6f;
+  rounding = roundingIn(context, box);
 }
 
 void PointSet::setFacePlane(const RDDrawContext& context, const Vec3f* normal, const TexturePlaneRecord* plane) {

@@ -31,6 +31,7 @@ class PointSet {
   bool drawable = false;     // whether there are any
   float pixelTolerance = 0;  // half a pixel at the depth of the farthest point
   float modelTolerance = 0;  // a millionth of the box's diagonal
+  float rounding = 0;        // see roundingIn
 
   // Points that are not finite, or break a line string, are part of no primitive.
   static bool isDrawable(const Vec3f& p);
@@ -58,3 +59,6 @@ class PointSet {
 
 // Half a pixel in view units at a depth, but not nearer than the front of the view.
 float halfPixel(const RDDrawContext& context, float z);
+// How far rounding may have moved points of the element that is drawn, within a box in view coordinates. Half a pixel
+// at most: one point far out must not make all others lie on the planes.
+float roundingIn(const RDDrawContext& context, const FloatBox& box);

@@ -1,6 +1,7 @@
 // Clips and transforms: definitions by id, the tree of clip sets that elements are listed under, and its planes.
 #pragma once
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -48,6 +49,8 @@ struct ClipTransform {
 
   Vec3d vector(Vec3d v) const { return axes[0] * v.x + axes[1] * v.y + axes[2] * v.z; }
   Vec3d point(Vec3d p) const { return vector(p) + translation; }
+  // At most so much longer than in its own coordinates is what it places.
+  double scale() const { return std::sqrt(dot(axes[0], axes[0]) + dot(axes[1], axes[1]) + dot(axes[2], axes[2])); }
   // From the host's 4 x 4 doubles by rows, of which three rows count.
   static ClipTransform fromRows(const double* m);
 };
@@ -194,16 +197,10 @@ class ClipTree {
 // Where a point of a clip set's own world lies in a view.
 Vec3d inView(const ViewDefinition& view, const ClipSetEntry& entry, Vec3d point);
 
-// How a range with lines of this look lies to a clip set: a code of Visibility. What reaches out by the tolerance is
+// How a range with lines of this look lies to a clip set: a code of Visibility. What reaches out by rounding alone is
 // still inside.
 uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
-                             const MatSymb& lines, double tolerance);
-// Half a pixel of the view, at the far end of the range.
-double clipTolerance(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry);
-inline uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
-                                    const MatSymb& lines) {
-  return classifyRangeInClip(view, range, entry, lines, clipTolerance(view, range, entry));
-}
+                             const MatSymb& lines);
 
 // A box along the axes of the world.
 struct WorldBox {

@@ -1,7 +1,6 @@
 #include "displaylist/entries.h"
 
 #include <algorithm>
-#include <bit>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -91,23 +90,14 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
   const ClipSetEntry& clipSet = *entry.clipSet;
   const uint32_t kept = entry.priority & EntryFlag::ClipMask;
   const auto changes = uint16_t(clipSet.changes + record.changes);  // neither comes round: so the sum does not
-  const bool current = kept && entry.changes == changes;
-  if (current && entry.clipTolerance == 0) return kept;
+  if (kept && entry.changes == changes) return kept;
 
-  // In a closer view less is forgiven; in a wider one, what was cut off may be.
   RangeRecord range = record;
   range.origin = originOf(entry);
-  const auto tolerance = float(clipTolerance(view, range, clipSet));
-  const auto rounded = uint16_t(std::bit_cast<uint32_t>(tolerance) >> 16);
-  if (current && (kept == Visibility::Inside ? rounded >= entry.clipTolerance : rounded <= entry.clipTolerance))
-    return kept;
-  const uint32_t visibility = classifyRangeInClip(view, range, clipSet, *entry.matSymb, tolerance);
+  const uint32_t visibility = classifyRangeInClip(view, range, clipSet, *entry.matSymb);
   entry.priority &= ~EntryFlag::ClipMask;
   if (clipSet.frameMode) return visibility;  // it changes as the view turns
-  const bool always =
-      visibility == Visibility::Inside && classifyRangeInClip(view, range, clipSet, *entry.matSymb, 0) == visibility;
   entry.priority |= visibility;
-  entry.clipTolerance = always ? 0 : rounded;
   entry.changes = changes;
   return visibility;
 }

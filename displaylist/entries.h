@@ -52,13 +52,12 @@ struct DisplayEntry {
   const MatSymb* matSymb = nullptr;  // resolved at assignment, never null
   uint32_t id = 0;
   uint32_t priority = 0;
-  uint8_t passByte = 0;        // index into the view's modes
-  uint8_t place = 0;           // in its group: no other entry there has the same
-  bool captured = false;       // it stays when the host deletes the element
-  int32_t sortKey = 0;         // in a sorted slot
-  uint32_t group = 0;          // in slot 0
-  uint16_t clipTolerance = 0;  // of the kept classification: upper half of a float; 0: it holds in every view
-  uint16_t changes = 0;        // of clip set and record, then
+  uint8_t passByte = 0;   // index into the view's modes
+  uint8_t place = 0;      // in its group: no other entry there has the same
+  bool captured = false;  // it stays when the host deletes the element
+  int32_t sortKey = 0;    // in a sorted slot
+  uint32_t group = 0;     // in slot 0
+  uint16_t changes = 0;   // of clip set and record, when they were classified
 
   bool isDead() const { return !record; }
   bool isHidden() const { return priority & EntryFlag::Hidden; }
@@ -70,7 +69,7 @@ static_assert(sizeof(DisplayEntry) <= 64);
 // Of its record, with the depth that the entry gives it: lists may show it at several.
 Vec3d originOf(const DisplayEntry& entry);
 
-// How an entry's record lies to its clip set: a code of Visibility, kept until clip, record or scale change.
+// How an entry's record lies to its clip set: a code of Visibility, kept until one of them changes.
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry);
 
 // Of the entries of a group, in the order of the queue.

@@ -41,13 +41,6 @@ std::pair<Vec3d, Vec3d> boxOf(const DisplayEntry& entry, const EntryGroup& group
   return {centre - half, centre + half};
 }
 
-// At most so much longer than in its own coordinates is what a clip set places.
-double scaleOf(const ClipTransform& transform) {
-  double squares = 0;
-  for (size_t i = 0; i < 3; ++i) squares += dot(transform.axes[i], transform.axes[i]);
-  return std::sqrt(squares);
-}
-
 // The same of what its clips leave: one drawing may stand in many places, a small part of it in each.
 std::pair<Vec3d, Vec3d> boxInClips(const DisplayEntry& entry, const EntryGroup& group) {
   const auto whole = boxOf(entry, group);
@@ -55,7 +48,7 @@ std::pair<Vec3d, Vec3d> boxInClips(const DisplayEntry& entry, const EntryGroup& 
   const bool showsBeyond = clipSet.fillSource || entry.record->flags & ElementFlag::HasIcon;
   if (!clipSet.planeSets || clipSet.frameMode || clipSet.isTemporary() || showsBeyond) return whole;
   const MatSymb& lines = *entry.matSymb;
-  const double beyond = std::max(lines.startHalfWorldWidth, lines.endHalfWorldWidth) * scaleOf(clipSet.transform) +
+  const double beyond = std::max(lines.startHalfWorldWidth, lines.endHalfWorldWidth) * clipSet.transform.scale() +
                         std::abs(clipSet.depthOffset);
   const WorldBox left =
       boxInClip(group.mixed ? ClipTransform() : clipSet.transform, {whole.first, whole.second}, clipSet, beyond);
@@ -101,7 +94,7 @@ void DisplayList::measure(EntryGroup& group) {
     group.width = std::max(group.width, symbology.width);
     if (const float world = std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth); world > 0)
       group.worldHalfWidth =
-          std::max(group.worldHalfWidth, group.mixed ? world * float(scaleOf(clipSet.transform)) : world);
+          std::max(group.worldHalfWidth, group.mixed ? world * float(clipSet.transform.scale()) : world);
     if (record.flags & ElementFlag::HasIcon)
       for (const RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
         group.iconReach = std::max(group.iconReach, geometry->reach());

@@ -205,6 +205,69 @@ TEST(Pictures, AClipByHeightCutsInAPlanAsElsewhere) {
   }
 }
 
+// A lid, a line on it and the upper face of a block reach less than half a pixel beyond the clip in the wider view:
+// they hid the cut face that the host has put there.
+TEST(Pictures, WhatLiesBeyondAClipIsGoneAtEveryZoom) {
+  constexpr double cut = -0.05;
+  for (const double width : {10.0, 200.0}) {
+    BoundView bound;
+    rd_viewSmooth(bound.view, 0, 32);
+    const double p[][3] = {{-width, -width, -50}, {width, -width, -50}, {-width, width, -50}, {-width, -width, 50}};
+    rd_defineFrustum(bound.view, p[0], p[1], p[2], p[3], 1);
+    const auto addSquare = [](RDElement* e, double z) {
+      const double square[] = {-60, -60, z, 60, -60, z, 60, 60, z, -60, 60, z};
+      rd_addShape(e, 4, square, 1);
+    };
+    const auto addBlock = [&](double from, double to) {
+      bound.element(rd_defineMatSymb(0x808080, 0x808080, 1, 0), [&](RDElement* e) {
+        const double up[] = {0, 0, to - from};
+        rd_beginSweepExtrude(e, up, nullptr, 1, 1);
+        addSquare(e, from);
+        rd_endSweep(e);
+      });
+    };
+    const Definition clip{{{{0, 0, -1, -cut}}}};
+    rd_defineTransClip(bound.view, 7, 0, nullptr, 0, clip.host());
+    rd_pushTransClip(bound.view, 7);
+    addBlock(-40, 0), addBlock(0.1, 0.4);
+    bound.element(rd_defineMatSymb(0x808080, 0x808080, 1, 0), [](RDElement* e) {
+      const double line[] = {-60, 0, 0.4, 60, 0, 0.4};
+      rd_addLineStrip(e, 2, line);
+    });
+    rd_popTransClip(bound.view);
+    bound.element(rd_defineMatSymb(0x0000FF, 0x0000FF, 1, 0), [&](RDElement* e) { addSquare(e, cut); });
+    const Picture picture = bound.paint();
+    EXPECT_GT(picture.count(0xFF0000), 200u) << width;
+    EXPECT_EQ(picture.count(0xFF0000) + picture.count(0xFFFFFF), picture.pixels.size()) << width;
+  }
+}
+
+// Rounding puts them to either side.
+TEST(Pictures, PointsAndLinesInThePlaneOfAClipStay) {
+  size_t seen[2];
+  for (const bool clipped : {false, true}) {
+    BoundView bound(side, side);
+    define(bound.view, frusta[1]);
+    const Vec3d normal{0.36, 0.48, 0.8};
+    const Definition clip{{{{1, 0, 0, 20}, {normal.x, normal.y, normal.z, clipped ? 0.0 : -100}}}};
+    rd_defineTransClip(bound.view, 7, 0, nullptr, 0, clip.host());
+    rd_pushTransClip(bound.view, 7);
+    bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) {
+      std::vector<double> points;
+      for (int i = 0; i < 400; ++i) {
+        const double x = 4.7 * (i % 20), y = 4.7 * (i / 20);
+        points.insert(points.end(), {x, y, -(x * normal.x + y * normal.y) / normal.z});
+      }
+      rd_addPoints(e, 400, points.data(), nullptr);
+      rd_addLineStrip(e, 20, points.data());
+    });
+    const Picture picture = bound.paint();
+    seen[clipped] = picture.pixels.size() - picture.count(0xFFFFFF);
+  }
+  EXPECT_GT(seen[0], 200u);
+  EXPECT_EQ(seen[1], seen[0]);
+}
+
 // Definitions and points with values that no drawing should contain: whatever is painted lies inside the sound planes.
 TEST(Pictures, SurviveAnything) {
   Dice dice;
@@ -250,7 +313,7 @@ TEST(Pictures, SurviveAnything) {
     for (int y = 0; y < side; ++y) {
       for (int x = 0; x < side; ++x) {
         if (picture.at(x, y) == 0xFFFFFF) continue;
-        // Two pixels and a half: lines may end half a pixel outside, and their soft edges reach on.
+        // Two pixels and a half: where a point lies far out, half a pixel is forgiven, and soft edges reach on.
         ASSERT_GT(sound.depth(frustum.under(x + 0.5, y + 0.5)), -2.5 * 100 / side) << x << ' ' << y;
       }
     }

@@ -388,17 +388,18 @@ TEST(Clips, EntriesFollowARedefinedClip) {
   EXPECT_TRUE(entry.clipSet->stateBits & ClipState::Highlighted);
 }
 
-TEST(Clips, HalfAPixelIsForgivenAtEveryScale) {
+TEST(Clips, RoundingIsForgivenAndNothingElse) {
   const Workplace s;
   const Slabs slab({{-1, 1}});
   rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
   rd_pushTransClip(s.view, 1);
-  s.listed(1, {1.2, 0, 0});
-  for (const float scale : {1, 100, 3, 2, 1}) {
-    s.view->renderState.pixelsPerUnit[0] = scale;
-    EXPECT_EQ(clipVisibility(s.view->renderState, *s.list().head),
-              scale < 2.5f ? Visibility::Inside : Visibility::Outside)
-        << scale;
+  for (const double beyond : {1e-7, 1e-3}) {
+    RangeRecord range;
+    const double box[] = {0, 0, 0, 1 + beyond, 0, 0};
+    range.set3d(box);
+    EXPECT_EQ(classifyRangeInClip(s.view->renderState, range, *s.pen().clipSet, defaultMatSymb),
+              beyond < 1e-6 ? Visibility::Inside : Visibility::Crossing)
+        << beyond;
   }
 }
 
