@@ -275,7 +275,8 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
     batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
   };
   if (keepsTogether) return addStep(look.kind, set.vertexCount, add);
-  if (!over || look.kind.overLines || !drawOverLines(look.kind, add)) gather(look.kind, set.vertexCount, add);
+  if (!over || look.kind.overLines || !drawOverLines(look.kind, set.vertexCount, add))
+    gather(look.kind, set.vertexCount, add);
 }
 
 void DeviceGlib::lists(const TessLists& lists) {
@@ -286,7 +287,8 @@ void DeviceGlib::lists(const TessLists& lists) {
     // When they do not fit, no others wait.
     batch.add(lists, look.style, [&] { paintFaces(look.kind, batch), batch.clear(); });
   };
-  if (!over || look.kind.overLines || !drawOverLines(look.kind, add)) gather(look.kind, lists.vertexCount, add);
+  if (!over || look.kind.overLines || !drawOverLines(look.kind, lists.vertexCount, add))
+    gather(look.kind, lists.vertexCount, add);
 }
 
 void DeviceGlib::settle() {

@@ -167,7 +167,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   bool lieOverLines(const FaceSet& set, bool transform);
   bool lieOverLines(const TessLists& lists);
   // Makes strokes of such faces, or draws the lines and then them. False where they are beside the lines.
-  bool drawOverLines(device::DrawKind kind, AddFaces add);
+  bool drawOverLines(device::DrawKind kind, size_t vertices, AddFaces add);
   // Whether faces through which lines show may lie over some that came after the last ones.
   bool meetLaterLines(const device::DrawKind& kind, size_t vertices, AddFaces add);
   void forgetPaintedLines() { lines_.reuse(painter_.takePainted()); }

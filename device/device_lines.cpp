@@ -69,18 +69,19 @@ bool DeviceGlib::lieOverLines(const TessLists& lists) {
   return box && lieOverLines(*box);
 }
 
-bool DeviceGlib::drawOverLines(device::DrawKind kind, AddFaces add) {
+bool DeviceGlib::drawOverLines(device::DrawKind kind, size_t vertices, AddFaces add) {
   if (kind.pass != Pass::Solid) return false;
   if (faces_.lieOverLines()) flushFaces();
+  if (stepsFollow() && meetSteps(kind, vertices, add)) finishDraws();
   constexpr size_t few = 3000;  // many take less time in a draw of their own
   const AtExit clear([this] { over_.clear(); });
   add(over_);
   if (over_.empty()) return true;
   const float depth = views_.of(kind).depthOf(over_.low().z);
   if (over_.indices().size() <= few && lines_.join(kind, over_, numberOf({depth, {&depth, 1}}))) return true;
-  const size_t inScene = device::bringSceneForward(lines_.all());
-  if (!lines_.meet(lines_.all().first(inScene), kind, over_)) return false;
-  finishFaces(), flushLines(true, inScene), lines_.order.clear();
+  if (!lines_.meet(lines_.all().first(device::bringSceneForward(lines_.all())), kind, over_)) return false;
+  finishFaces();  // with steps that follow lines these are painted, too
+  flushLines(true, device::bringSceneForward(lines_.all())), lines_.order.clear();
   kind.pass = Pass::InOrder;  // for others may come by turns with lines
   return paintNow(kind, over_), true;
 }

@@ -270,7 +270,6 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bo
             softEdges};
   const bool keepsNearest = task.hides && draw.depth.compare == gpu::Compare::GreaterEqual;
   if (byDepth) {
-    task.more &= keepsNearest;
     const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && keepsNearest;
     const bool sorts = ((inLayers || inSpace) && has_.softLines) || has_.characters;
     if (sorts && keepsNearest && draw.blend == gpu::Blend::Over) task.loose = sort();

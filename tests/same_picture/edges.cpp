@@ -177,3 +177,30 @@ static const Scene sorted{
       }
       s.show(v);
     }};
+// A host draws a line over everything while points wait for their faces, then a picture in the plane of these.
+static const Scene between{
+    "a line over all between points and a picture", {.levels = 4, .beside = false}, [](Stage& s) {
+      const std::vector<uint32_t> texels(32 * 32, 0xFF20C020);
+      const uint32_t picture = 1;
+      rd_defineTexture(picture, nullptr, 32, 32, 0, 1, texels.data());
+      RDView* const v = s.flat(true);
+      rd_viewSmooth(v, 0, edges);
+      const auto draw = [&](const RDMatSymb* symbology, const auto& add) {
+        RDElement* const e = s.begin(symbology);
+        add(e), rd_endElement(e), rdi_displayElement(v, e);
+      };
+      rdi_beginPaint(v, 9, nullptr, nullptr, 1);
+      for (int i = 0; i < 3; ++i) {
+        const double y = 60 + 140 * i, points[] = {150, y, 0, 350, y, 0, 500, y, 0};
+        const double ends[] = {20, y - 40, 0, 620, y + 40, 0};
+        const double corners[] = {100, y + 50, 0, 400, y + 50, 0, 100, y - 50, 0, 400, y - 50, 0};
+        draw(rd_defineMatSymb(0x0000FF, 0, 9, 0), [&](RDElement* e) { rd_addPoints(e, 3, points, nullptr); });
+        rdi_testZ(v, 0);
+        draw(rd_defineMatSymb(0xFF0000, 0, 5, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+        rdi_testZ(v, 1);
+        draw(rd_defineMatSymb(0, 0xFFFFFF, 1, 0), [&](RDElement* e) { rd_addMosaic(e, 1, 1, &picture, corners); });
+      }
+      rdi_endPaint(v);
+      s.painter = rd_isContextAccelerated(v);
+      rd_deleteView(v);
+    }};
