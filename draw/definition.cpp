@@ -55,7 +55,7 @@ bool usable(const ViewDefinition& def) {
   const float box[] = {def.xMin, def.yMin, def.near, def.xMax, def.yMax, def.far};
   return isFinite(def.rows[0]) && isFinite(def.rows[1]) && isFinite(def.rows[2]) && isFinite(def.origin) &&
          std::all_of(std::begin(box), std::end(box), [](float x) { return std::isfinite(x); }) && def.xMax > def.xMin &&
-         def.yMax > def.yMin && def.near != def.far;
+         def.yMax > def.yMin && def.far > def.near;
 }
 
 // What the corners of a frustum tell.

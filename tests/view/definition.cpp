@@ -66,7 +66,10 @@ TEST_F(Definition, refusesWhatIsNoFrustum) {
                         {o, {nan, 0, 0}, y, z, 1},
                         {o, x, y, z, nan},
                         {o, x, y, {0, 0, huge}, 1},
-                        {o, {huge, 0, 0}, y, z, 0.5}};
+                        {o, {huge, 0, 0}, y, z, 0.5},
+                        {o, y, x, z, 1},  // mirrored
+                        {o, x, y, -z, 1},
+                        {o, x, y, -z, 10}};  // the near side lies behind the far one
   for (const Case& c : cases) {
     EXPECT_EQ(state.defineFrustum(c.p0, c.p1, c.p2, c.p3, c.fraction, false, false), 15) << &c - cases;
     EXPECT_EQ(state.def.origin, before.origin);
