@@ -149,8 +149,8 @@ RD_API void rdi_pushTransClipFill(RDView* view, int32_t frame_mode, const double
 RD_API int32_t rd_checkIntersectClipSet(RDView* view, const double* point, const double* direction);
 /* The size of the buffer that rd_getCurrentClipSet needs. */
 RD_API uint32_t rd_getSizeCurrentClipSet(RDView* view);
-/* The current clip set as a union of convex pieces, written into a buffer; returns the last piece, whose chain leads
-   back to the first. */
+/* The current clip set as a union of convex pieces in the coordinates of the world, after all transforms, written into
+   a buffer; returns the last piece, whose chain leads back to the first. */
 RD_API ClipDefinitionPiece* rd_getCurrentClipSet(RDView* view, uint32_t size, void* buffer);
 
 /* Symbology tables, for elements of rd_setMatSymbIndex. rd_matSymb fills the one that the view has selected. */

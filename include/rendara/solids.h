@@ -58,9 +58,9 @@ RD_API void rd_beginSweepExtrude(RDElement* element, const double* direction, co
    kinds and numbers of points; circles by rd_addArcEllipse, which tells where they begin. Each shows as an edge. */
 RD_API void rd_beginSweepProject(RDElement* element, int32_t capped);
 
-/* Around the axis through `center`. x and y are null for a circular path. Else a point moves along an ellipse with half
-   axes in the proportion of radius * vector; without an axis the vectors alone give them, and the axis is square to
-   both. */
+/* Around the axis through `center`. x and y are null for a circular path, and the radii do not count. Else a point
+   moves along an ellipse with half axes in the proportion of radius * vector; without an axis the vectors alone give
+   them, and the axis is square to both. */
 RD_API void rd_beginSweepRevolve(RDElement* element, const double* x_vector, const double* y_vector,
                                  const double* center, double x_radius, double y_radius, const double* axis,
                                  double angle, int32_t capped);

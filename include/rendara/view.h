@@ -87,12 +87,14 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
 /* View definition and scrolling. A definition returns what has changed since the last frame: 0 nothing; 110 the picture
    only moved, and rd_scroll shows it; 111 the eye moved, 112 the view turned, 113 anything else, also a move before a
-   backdrop; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032 units; 12 an open
-   frame has to end first. After all but 0 and 110 paint anew. */
+   backdrop; 114 too deep for perspective, over 100,000 times the width of its far side, and now parallel; 15 refused,
+   as are all views below 0.0032 units, mirrored ones and those with the near side behind the far one; 12 an open frame
+   has to end first. After all but 0 and 110 paint anew. */
 
-/* Three corners of the far side of what is seen (bottom left, bottom right, top left, as the eye sees them: mirrored
-   ones show nothing) and the near corner in front of the first. `fraction` is the size of the near side, 1 in a
-   parallel view, which sees a pixel's size more at both ends of its depth: cut thin slices out with a clip. */
+/* Three corners of the far side of what is seen (bottom left, bottom right, top left, as the eye sees them) and the
+   near corner in front of the first. `fraction` is the size of the near side, 1 in a parallel view, which sees a
+   pixel's size more at both ends of its depth: cut thin slices out with a clip. What is smaller than
+   rd_getFrustumNearScale, also below 0, counts as that. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 /* A view of a plan, the best one for flat artwork: with attribute 0x200 of its list, later elements lie over earlier
@@ -100,15 +102,17 @@ RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1
    millions of depths apart, and sees at most 16777211 units down from its near side: also where a unit is a nanometre,
    layers want depths of 1, 2, 3. */
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
-/* The distances count from the eye along its direction; the near one is above 0, and what lies before it is not seen.
-   `left` to `top` are units around that line, in perspective measured at the projection distance. */
+/* The distances count from the eye along its direction. What lies before the near one is not seen: in perspective it is
+   at least rd_getFrustumNearScale() times the far one, whatever is given. `left` to `top` are units around that line,
+   in perspective measured at the projection distance. */
 RD_API int32_t rd_defineCamera(RDView* view, const double* eye, const double* direction, const double* up, double left,
                                double right, double bottom, double top, double near_distance, double far_distance,
                                double projection_distance, int32_t perspective);
 /* After a definition that returned 110: moves the picture, to a whole pixel, and paints the parts that came into view,
    or all while something is still to paint, and after elements moved or went. 116: less than a pixel moved. What was
    drawn at once over the picture, as a highlight, moves along: begin with rd_scrollFrame(view, 4, 9) from the copy that
-   was saved before it, save that anew, and draw it again. */
+   was saved before it, save that anew, and draw it again. Until the next definition the view stays where the pixels
+   are, up to half of one beside its own place, also for whole paints and locates. */
 RD_API int32_t rd_scroll(RDView* view);
 /* rd_scroll that asks a callback after every half second. */
 RD_API int32_t rd_scrollCB(RDView* view, RDProgressCallback callback);
@@ -143,9 +147,10 @@ RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces with shadows. Give the flags together with 0x80000000, or they count as 12: 0x8000000D adds edges to
    textures and materials, 0x8000001C hatches. */
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
-/* The edges that are seen, on faces in the colour of the paper. Flag 1: faces in their colours, edges in the grey that
-   shows best on them, which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Solids that run
-   into each other have no edge there: let them end where they meet. */
+/* The edges that are seen, on faces in the colour of the paper. Areas are faces, too: arrows of dimensions are hollow,
+   unless they have an rd_defineBlankMatSymb. Flag 1: faces in their colours, edges in the grey that shows best on them,
+   which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Solids that run into each other have
+   no edge there: let them end where they meet. */
 RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The attributes that rd_setViewAttributes explains. */
 RD_API uint32_t rd_getViewAttributes(RDView* view);
@@ -427,7 +432,7 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
 /* The next element there, in the order of assignment in the last whole picture, or null; once for each of its
    symbologies that is there. Call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1)
    after the last, or the next paint without restart paints all again. `clips` gets the ids of the clips around the
-   find, the innermost first, and a 0 where there is room. */
+   find, the innermost first, and a 0 where there is room: push them from the last one back. */
 RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, uint32_t clip_count, uint32_t* clips,
                             uint32_t* id);
 /* Where one element is hit: a point in world coordinates, three doubles, for each of its symbologies; with maximum 1
