@@ -157,7 +157,8 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
 /* View attributes. On at first: 1 fills, 2 line styles, 4 line widths, 0x10 underlines, 0x100 smooth lines, 0x200
    smooth text, which is smooth while either of these two is on; plots are smooth without them, too. Smooth lines blend
    with what lies behind them, whichever was assigned first; in lists with attribute 0x200, and around fills of
-   rd_viewWireframe's flag 1, with what was painted before them. Texts and glass of plans come later, unless the list
+   rd_viewWireframe's flag 1, with what was painted before them. A wide line through the middle of a solid is assigned
+   before that: else the solid's nearer edges get pale rims on it. Texts and glass of plans come later, unless the list
    has attribute 1 or 0x200: on them nearer lines have rims in the colour of what lies below. They blend like light: the
    squares of the bytes add up, not the bytes. Others: 8 world widths are never too thin to be seen; 0x40 no edges where
    clips cut; 0x800 text is painted with its element; 0x1000 fills of rd_beginElement2d that show no outline have it all
