@@ -18,9 +18,8 @@ inline Floats weights(const KelvorDrawState& s, const Floats& steps) {  // of an
   const Floats r = root((s.rise == Rise::Late ? 255 - steps : steps) * rampUnit);
   return s.rise == Rise::Late ? 1 - r : r;
 }
-// How much of its pixels a wide line covers: `coverage` for several. `onLine`: v lies between 0 and 1.
-template <bool onLine = false>
-Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
+// How much of its pixels a wide line covers: `coverage` for several.
+inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   Floats c = all(1.0f);
   if (s.pattern) {
     const Ints at = ints(smaller(256 * part(u), all(255.0f)));
@@ -29,11 +28,11 @@ Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   }
   if (!s.smoothed || !(s.lineWidth >= 1)) return c;
   const float w = s.lineWidth, band = 1 / w;
-  const Floats g = onLine ? v : part(v);
+  const Floats g = part(v);
   const Ints first = g<band, last = g> 1 - band;
-  if (!onLine && !any(first | last)) return c;
+  if (!any(first | last)) return c;
   const Floats way = (1 - (first ? band - g : g - (1 - band)) * w) * 255;
-  const Floats step = truncated(onLine && s.rise != Rise::Table ? way : smaller(larger(way, Floats{}), all(255.0f)));
+  const Floats step = truncated(smaller(larger(way, Floats{}), all(255.0f)));
   return first | last ? c * weights(s, step) : c;
 }
 

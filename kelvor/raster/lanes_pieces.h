@@ -329,8 +329,8 @@ template <Features F, int rows, bool inner>
   }
   if (isNone(seen)) return;  // as most of a tangle
   const auto old = Ints(parts.load(reinterpret_cast<const float*>(s.target.word)));
-  const Floats alpha = covered<true>(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
-                                     needs.sides ? value(r.left.v, r.right.v) : Floats{});
+  const Floats alpha = covered(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
+                               needs.sides ? value(r.left.v, r.right.v) : Floats{});
   seen &= isAbove(alpha * s.alphaTestScale, all(s.alphaTestRef));
   const Ints word = needs.over ? wordBelow(s, alpha, old) : otherWord<F>(s, alpha, old);
   if constexpr (F.depthWrite) parts.store(s.target.depth, depth, seen & notAbove(all(s.leastDeep), alpha));

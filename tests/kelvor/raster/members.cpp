@@ -250,6 +250,7 @@ TEST_F(Members, PiecesOfWideLinesPaintWhatTheyPaintAlone) {
         Corner same[4] = {};
         for (size_t j = 0; j < corners; ++j) {
           if (one(8)) c[j].place.x = std::round(c[j].place.x), c[j].place.y = std::round(c[j].place.y);
+          if (one(8)) c[j].place.y = std::round(a.y) + value(0, 0.002f);  // slivers reach a row beyond their corners
           same[j] = {c[j].place.x, c[j].place.y, c[j].place.z, {c[j].u, c[j].v, 1}, {}, {}};
         }
         ClipRect area = state_.clip;
