@@ -152,6 +152,7 @@ double OpenElementState::growGrid(const Vec3d& size, bool movesOrigin, double co
   const double shift = shiftOf(0x1p8 * step);  // for what comes later and makes the element larger
   Vec3d onGrid = (origin + Vec3d{shift, shift, shift}) - Vec3d{shift, shift, shift};
   if (head->is2d()) onGrid.z = origin.z;  // the depth of all of it
+  head->rangeMin = head->rangeMax = to<float>(origin - onGrid);  // of the points, not of the origin
   placementOffset += origin - onGrid, origin = onGrid;
   return cornerGrid;
 }

@@ -14,25 +14,22 @@ namespace {
 // From the directions of the screen to those of the world.
 Vec3d toWorld(const ViewDefinition& view, Vec3d v) { return transposed(view.rows) * v; }
 
-// How far rounding may have moved a point of a range: they are floats around the origin, which is a double.
-double roundingOf(const RangeRecord& range, const Vec3f& point) {
+// How far rounding may have moved the points of a range: they are floats around the origin, which is a double. One
+// point far out must not make all others lie on the planes.
+double roundingOf(const RangeRecord& range) {
+  constexpr double most = 0x1p-6;
   const auto farthest = [](const auto& p) { return double(std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)})); };
-  return farthest(point) * 0x1p-22 + farthest(range.origin) * 0x1p-44;
+  const double extent = std::max(farthest(range.rangeMin), farthest(range.rangeMax));
+  return std::min(most, extent * 0x1p-22) + farthest(range.origin) * 0x1p-44;
 }
 
-struct Corner {
-  Vec3d at;  // in the world, but relative to the clip set's place
-  double rounding;
-};
-
-std::array<Corner, 8> cornersOf(const ViewDefinition& view, const RangeRecord& range, const ClipSetEntry& entry) {
-  const Vec3f &low = range.rangeMin, &high = range.rangeMax;
-  const double scale = entry.transform.scale();
-  std::array<Corner, 8> corners;
+// In the world, but relative to the clip set's place.
+std::array<Vec3d, 8> cornersOf(const ViewDefinition& view, const RangeRecord& range, const ClipSetEntry& entry) {
+  const Vec3d low = range.origin + to<double>(range.rangeMin), high = range.origin + to<double>(range.rangeMax);
+  std::array<Vec3d, 8> corners;
   for (size_t i = 0; i < 8; ++i) {
-    const Vec3f corner{i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z};
-    corners[i] = {entry.transform.vector(range.origin + to<double>(corner)), roundingOf(range, corner) * scale};
-    if (entry.frameMode) corners[i].at = toWorld(view, corners[i].at);
+    corners[i] = entry.transform.vector({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z});
+    if (entry.frameMode) corners[i] = toWorld(view, corners[i]);
   }
   return corners;
 }
@@ -73,8 +70,9 @@ Vec3d inView(const ViewDefinition& view, const ClipSetEntry& entry, Vec3d point)
 uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
                              const MatSymb& lines) {
   if (!entry.planeSets) return Visibility::Inside;
+  const double tolerance = roundingOf(range) * entry.transform.scale();
   const LineReach lineReach(entry, lines);
-  const std::array<Corner, 8> corners = cornersOf(view.def, range, entry);
+  const std::array<Vec3d, 8> corners = cornersOf(view.def, range, entry);
   uint32_t result = Visibility::Inside;
   for (const PlaneSet* plane = entry.planeSets; plane;) {
     const uint32_t groupId = plane->groupId;
@@ -87,10 +85,10 @@ uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range
         const Vec3d point = at.point - entry.transform.translation;
         const double reach = lineReach.along(at.normal);
         int inside = 0, outside = 0;  // a corner at infinity may be neither
-        for (const Corner& corner : corners) {
-          const double distance = dot(at.normal, corner.at - point);
-          inside += distance - reach >= -corner.rounding;
-          outside += distance + reach < -corner.rounding;
+        for (const Vec3d& corner : corners) {
+          const double distance = dot(at.normal, corner - point);
+          inside += distance - reach >= -tolerance;
+          outside += distance + reach < -tolerance;
         }
         if (outside == 8)
           piece = Visibility::Outside;
