@@ -57,6 +57,13 @@ bool Core::good(HRESULT result) {
 }
 
 bool Core::submit() {
+  context->Flush();
+  ++submitted;
+  return good(device->GetDeviceRemovedReason());
+}
+
+// What tells how far it is may hold the GPU up: so nothing does before somebody asks.
+bool Core::watch() {
   Ref<ID3D11Query> end;
   if (!spare_.empty()) {
     end = std::move(spare_.back());
@@ -67,11 +74,13 @@ bool Core::submit() {
   }
   context->End(end.get());
   context->Flush();
-  underWay_.push_back({++submitted, std::move(end)});
-  return good(device->GetDeviceRemovedReason());
+  underWay_.push_back({submitted, std::move(end)});
+  return true;
 }
 
 bool Core::isThrough(uint64_t submission) {
+  const uint64_t watched = underWay_.empty() ? through : underWay_.back().number;
+  if (submission > watched && submission <= submitted && !watch()) return false;
   while (submission > through && !underWay_.empty()) {
     Submission& next = underWay_.front();
     const HRESULT result = context->GetData(next.end.get(), nullptr, 0, D3D11_ASYNC_GETDATA_DONOTFLUSH);

@@ -53,8 +53,10 @@ struct Core {
     uint64_t number;
     Ref<ID3D11Query> end;
   };
-  std::deque<Submission> underWay_;
+  std::deque<Submission> underWay_;  // that are watched
   std::vector<Ref<ID3D11Query>> spare_;
+
+  bool watch();  // the last one
 };
 
 }  // namespace gpu
