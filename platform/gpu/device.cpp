@@ -70,6 +70,19 @@ bool canBe(const TextureInfo& info, const Limits& limits) {
          info.slices >= 0 && info.slices <= limits.slices && (info.format != Format::DepthStencil || info.target);
 }
 
+Area allOf(const Texture& texture) { return {0, 0, texture.info.width, texture.info.height}; }
+
+bool isPicture(const TextureInfo& info) { return info.format == Format::BGRA8 && info.levels == 1 && !info.slices; }
+// As a picture holds it.
+uint32_t texelOf(const std::array<uint32_t, 4>& colour) {
+  uint32_t texel = 0;
+  for (int i = 0; i < 4; ++i) {
+    const float light = std::clamp(std::bit_cast<float>(colour[size_t(i)]), 0.0f, 1.0f);
+    texel |= uint32_t(light * 255 + 0.5f) << (i < 3 ? 16 - 8 * i : 24);
+  }
+  return texel;
+}
+
 bool isTarget(const Texture* texture, const Targets& targets) {
   return texture == targets.depth ||
          std::ranges::find(targets.colours, texture, &Target::texture) != targets.colours.end();
@@ -101,6 +114,8 @@ struct Device::Impl {
   }
   bool isReady(const Draw& draw, const Pipeline& pipeline) const;
   bool texturesFit(const Draw& draw, const Pipeline& pipeline) const;
+  void clearNow(const Targets& targets);
+  void clearNow(const Texture* texture, const Targets& among = {});
   void count(const Draw& draw);
   bool submit();
 };
@@ -158,13 +173,21 @@ Slice Device::room(size_t bytes, Until until) {
 bool Device::write(Texture& to, const Area& area, const void* pixels, size_t pitch, Part part) {
   Impl& d = *impl_;
   if (!d.owns(to) || to.isDepth() || !holds(to, area, part) || !d.recording.open()) return false;
+  d.clearNow(&to);
   return d.recording.write(to, area, part, pixels, pitch);
 }
 
 bool Device::read(Texture& from, const Area& area, void* pixels, size_t pitch, Part part) {
   Impl& d = *impl_;
-  if (!d.owns(from) || !holds(from, area, part) || d.core.provoked.fails(Call::Read) || !d.recording.open())
-    return false;
+  if (!d.owns(from) || !holds(from, area, part) || d.core.lost() || d.core.provoked.fails(Call::Read)) return false;
+  if (from.clearing && !from.isDepth()) {  // a picture without anything, such as most tiles of a large page
+    for (int32_t y = 0; y < area.height; ++y)
+      std::fill_n(reinterpret_cast<uint32_t*>(static_cast<std::byte*>(pixels) + size_t(y) * pitch), area.width,
+                  texelOf(from.clearing->colour));
+    return true;
+  }
+  if (!d.recording.open()) return false;
+  d.clearNow(&from);
   if (!d.recording.read(from, area, part) || !d.submit() || !d.recording.fetch(pixels, pitch)) return false;
   if (d.hasDrawn) Living::waitAtExit();
   return true;
@@ -175,14 +198,16 @@ bool Device::copy(Texture& to, int32_t x, int32_t y, Texture& from, const Area& 
   if (&to == &from || !d.owns(to) || !d.owns(from) || to.info.format != from.info.format ||
       !holds(from, area, fromPart) || !holds(to, {x, y, area.width, area.height}, toPart) || !d.recording.open())
     return false;
+  d.clearNow(&from), d.clearNow(&to);
   d.recording.copy(to, x, y, toPart, from, area, fromPart);
   return true;
 }
 
 bool Device::present(Texture& texture, const Area& picture, uintptr_t window, bool waits) {
   Impl& d = *impl_;
-  return d.owns(texture) && holds(texture, picture, {}) && d.recording.open() &&
-         d.recording.present(texture, picture, window, waits) && d.submit();
+  if (!d.owns(texture) || !holds(texture, picture, {}) || !d.recording.open()) return false;
+  d.clearNow(&texture);
+  return d.recording.present(texture, picture, window, waits) && d.submit();
 }
 
 // Whether the device can draw to them.
@@ -208,7 +233,36 @@ bool Device::clear(const Targets& targets, const Area& area, std::span<const std
     return false;
   for (const Target& target : targets.colours)
     if (target.texture && !holds(*target.texture, area, {})) return false;
-  return d.recording.open() && d.recording.clear(targets, area, colours, depth, stencil);
+  if (d.core.lost()) return false;
+  // All of a picture, and of depths, waits for the GPU's next work with it. Nobody asks the depths behind an empty
+  // view.
+  Texture* const picture = colours.size() == 1 ? targets.colours[0].texture : nullptr;
+  if (picture && isPicture(picture->info) && area == allOf(*picture))
+    picture->clearing = {.colour = colours[0]}, colours = {};
+  if (targets.depth && depth && stencil && area == allOf(*targets.depth))
+    targets.depth->clearing = {.depth = *depth, .stencil = *stencil}, depth.reset(), stencil.reset();
+  if (colours.empty() && !depth && !stencil) return true;
+  if (!d.recording.open()) return false;
+  d.clearNow(targets);
+  return d.recording.clear(targets, area, colours, depth, stencil);
+}
+
+// What waits. With `among`, the targets of a draw, the driver need not change them.
+void Device::Impl::clearNow(const Texture* texture, const Targets& among) {
+  if (!texture || !texture->clearing || !owns(*texture)) return;
+  Texture* const to = const_cast<Texture*>(texture);
+  const Clearing now = *std::exchange(to->clearing, std::nullopt);
+  const Area all = allOf(*to);
+  const auto isAsLarge = [&](const Texture* other) { return !other || holds(*other, all, {}); };
+  const bool fits = isAsLarge(among.depth) && std::ranges::all_of(among.colours, isAsLarge, &Target::texture);
+  if (to->isDepth())
+    recording.clear(fits && among.depth == to ? among : Targets{{}, to}, all, {}, now.depth, now.stencil);
+  else
+    recording.clear(fits && among.colours[0].texture == to ? among : Targets{{{{to}}}}, all, {&now.colour, 1}, {}, {});
+}
+void Device::Impl::clearNow(const Targets& targets) {
+  for (const Target& target : targets.colours) clearNow(target.texture, targets);
+  clearNow(targets.depth, targets);
 }
 
 // Whether all that the draw names is there.
@@ -248,7 +302,12 @@ bool Device::draw(const Draw& draw) {
   if (d.core.lost() || !draw.vertex || !d.fits(draw.targets)) return false;
   if (!draw.count) return true;
   const Pipeline* const pipeline = d.pipelines.find(draw);
-  if (!pipeline || !d.isReady(draw, *pipeline) || !d.recording.open() || !d.recording.draw(draw, *pipeline)) {
+  const auto paint = [&] {
+    for (const Bound& bound : draw.textures) d.clearNow(bound.texture);
+    d.clearNow(draw.targets);
+    return d.recording.draw(draw, *pipeline);
+  };
+  if (!pipeline || !d.isReady(draw, *pipeline) || !d.recording.open() || !paint()) {
     d.totals.refusals += draw.viewport.width > 0 && draw.viewport.height > 0;
     return false;
   }

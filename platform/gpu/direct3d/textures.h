@@ -1,8 +1,10 @@
 // Textures and samplers. Direct3D keeps what draws still use; what a host keeps longer than the device is hollow.
 #pragma once
 
+#include <optional>
 #include <unordered_set>
 
+#include "platform/gpu/clearing.h"
 #include "platform/gpu/direct3d/core.h"
 
 namespace gpu {
@@ -26,8 +28,9 @@ class Texture {
   Ref<ID3D11DepthStencilView> depth;
   int32_t width = 0, height = 0;  // may be more than was asked for
   uint64_t bytes = 0;
-  bool mixes = false;   // its texels can be mixed
-  bool marked = false;  // its stencil may hold something
+  bool mixes = false;                // its texels can be mixed
+  std::optional<Clearing> clearing;  // that waits
+  bool marked = false;               // its stencil may hold something
 
   bool isDepth() const { return info.format == Format::DepthStencil; }
   UINT place(Part part) const { return UINT(part.level + part.slice * info.levels); }

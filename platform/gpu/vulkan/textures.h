@@ -1,8 +1,10 @@
 // Textures and samplers. A texture lives until no draw uses it; what a host keeps longer than the device is hollow.
 #pragma once
 
+#include <optional>
 #include <unordered_set>
 
+#include "platform/gpu/clearing.h"
 #include "platform/gpu/vulkan/blocks.h"
 
 namespace gpu {
@@ -25,7 +27,8 @@ class Texture {
   std::vector<VkImageView> slices;  // of a target
   Place place;
   VkImageLayout layout = VK_IMAGE_LAYOUT_UNDEFINED;
-  bool mixes = false;  // its texels can be mixed
+  bool mixes = false;                // its texels can be mixed
+  std::optional<Clearing> clearing;  // that waits
 
   bool isDepth() const { return info.format == Format::DepthStencil; }
   VkImageAspectFlags aspects() const {

@@ -1,3 +1,7 @@
+#include <bit>
+#include <functional>
+#include <tuple>
+
 #include "tests/platform/gpu/fixture.h"
 
 namespace gpu {
@@ -38,6 +42,56 @@ TEST_F(GpuTest, DepthIsClearedCopiedAndReadInBothPrecisions) {
     EXPECT_NEAR(read[2], 0.3f, bits == 32 ? 0 : 1e-7);
     float depths = 0;
     EXPECT_FALSE(device->write(*copy, {0, 0, 1, 1}, &depths, 4));
+  }
+}
+
+// All of a picture is cleared when the GPU first needs it, whoever asks for it then.
+TEST_F(GpuTest, AClearedPictureLooksSoToWhateverComesNext) {
+  constexpr uint32_t paper = 0xFF336699, other = 0xFF010203;
+  const auto clearAll = [&](const std::array<float, 4>& c, const Area& area = whole) {
+    const auto bits = std::bit_cast<std::array<uint32_t, 4>>(c);
+    EXPECT_TRUE(device->clear(targets(), area, {&bits, 1}, 0.25f, uint8_t(0)));
+  };
+  const TextureRef picture = target(Format::BGRA8), second = target(Format::BGRA8);
+  Texture* shown = nullptr;
+  const auto drawColumn = [&](float z) {
+    Draw draw = shape(rectangle(-1, -1, -0.9f, 1, red, z));
+    draw.depth.test = true;
+    EXPECT_TRUE(device->draw(draw));
+  };
+  // What comes next, and the first two pixels then.
+  const std::tuple<const char*, std::function<void()>, uint32_t, uint32_t> cases[] = {
+      {"nothing", [] {}, paper, paper},
+      {"a write",
+       [&] {
+         device->write(*picture, {0, 0, 1, 1}, &other, 4);
+       },
+       other, paper},
+      {"another clear",
+       [&] {
+         clearAll({}, {0, 0, 1, 1});
+       },
+       0, paper},
+      {"a copy", [&] { device->copy(*second, 0, 0, *picture, whole), shown = second.get(); }, paper, paper},
+      {"a draw before its depths", [&] { drawColumn(0.5f); }, 0xFFFF0000, paper},
+      {"a draw behind them", [&] { drawColumn(0.125f); }, paper, paper},
+      {"a draw that reads it",
+       [&] {
+         Draw draw = shape(rectangle(-1, -1, 1, 1, {}));
+         draw.pixel = &texturePixel, draw.textures[0].texture = picture.get();
+         draw.targets = {{{{second.get()}}}};
+         EXPECT_TRUE(device->draw(draw)), shown = second.get();
+       },
+       paper, paper},
+  };
+  for (const auto& [name, next, first, beside] : cases) {
+    colour = picture, shown = picture.get();
+    clearAll({0.2f, 0.4f, 0.6f, 1});
+    next();
+    const std::vector<uint32_t> read = pixels(*shown);
+    EXPECT_EQ(read[0], first) << name;
+    EXPECT_EQ(read[1], beside) << name;
+    EXPECT_EQ(pixels<float>(*depth)[1], 0.25f) << name;
   }
 }
 
