@@ -68,12 +68,16 @@ inline Floats floor(const Floats& v) {
 inline Floats truncated(const Floats& v) {
   return _mm512_maskz_roundscale_ps(0xFFFF, v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC);
 }
-// The word turned left by so many bits, up to 31.
+// The word turned left by so many bits.
 inline Ints rotated(uint32_t word, const Ints& by) {
   return Ints(_mm512_maskz_rolv_epi32(0xFFFF, _mm512_set1_epi32(int(word)), __m512i(by)));
 }
 inline Floats gather(const float* table, const Ints& i) {
   return _mm512_mask_i32gather_ps(Floats{}, 0xFFFF, __m512i(i), table, 4);
+}
+// An entry of a table with 32 of them.
+inline Floats lookUp(const float* table, const Ints& i) {
+  return _mm512_permutex2var_ps(load<Floats>(table), __m512i(i), load<Floats>(table + lanes));
 }
 #elif KELVOR_LANES == 8
 constexpr Ints indices{0, 1, 2, 3, 4, 5, 6, 7};
@@ -85,12 +89,15 @@ inline Floats smaller(const Floats& a, const Floats& b) { return _mm256_min_ps(a
 inline Floats root(const Floats& v) { return _mm256_sqrt_ps(v); }
 inline Floats floor(const Floats& v) { return _mm256_floor_ps(v); }
 inline Floats truncated(const Floats& v) { return _mm256_round_ps(v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC); }
-// The word turned left by so many bits, up to 31.
-inline Ints rotated(uint32_t word, const Ints& by) {
-  const __m256i all = _mm256_set1_epi32(int(word)), rest = _mm256_sub_epi32(_mm256_set1_epi32(32), __m256i(by));
-  return Ints(_mm256_sllv_epi32(all, __m256i(by)) | _mm256_srlv_epi32(all, rest));
+// By the highest bit of each lane.
+inline Floats choose(const Ints& mask, const Floats& a, const Floats& b) {
+  return _mm256_blendv_ps(b, a, Floats(mask));
 }
 inline Floats gather(const float* table, const Ints& i) { return _mm256_i32gather_ps(table, __m256i(i), 4); }
+// An entry of a table with eight of them: the lowest bits tell which.
+inline Floats lookUp(const float* table, const Ints& i) {
+  return _mm256_permutevar8x32_ps(load<Floats>(table), __m256i(i));
+}
 #else
 inline Floats all(float v) { return v; }
 inline Ints all(int v) { return v; }
@@ -127,14 +134,6 @@ void store(T* first, T* second, const V& v) {
   }
 }
 #endif
-// An entry of a table with 32 of them.
-inline Floats lookUp(const float* table, const Ints& i) {
-#if KELVOR_LANES == 16
-  return _mm512_permutex2var_ps(load<Floats>(table), __m512i(i), load<Floats>(table + lanes));
-#else
-  return gather(table, i);
-#endif
-}
 // The largest float below a half: with a half, the float before it would be rounded up.
 constexpr float nearlyHalf = 0.49999997f;
 // Whole numbers, halves up, never negative.

@@ -476,7 +476,7 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
       } else {
         Texels<4> texel{};
         if constexpr (F.texel != Texel::None)
-          texel.channel[3] = covered(s, between(a[0], b[0], share), between(a[1], b[1], share));
+          texel.channel[3] = Coverage{s}(between(a[0], b[0], share), between(a[1], b[1], share));
         paint<F>(s, asked, run, Pixels<rows>{block, seen, p.z, share}, texel);
       }
     }

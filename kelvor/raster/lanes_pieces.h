@@ -3,8 +3,15 @@
 // bits are the same.
 #pragma once
 
+#include <cstdlib>
+#include <limits>
+#include <utility>
+
 #include "kelvor/raster/lanes_fill.h"
 #include "kelvor/raster/line_pieces.h"
+#if KELVOR_LANES == 8
+#include "kelvor/raster/lanes_pair.h"
+#endif
 
 namespace kelvor::kelvor_lanes {
 namespace {
@@ -26,7 +33,7 @@ Which isLess(const Ints& a, const Ints& b) { return a < b; }
 Which isOdd(const Ints& v) { return (v & 1) != 0; }
 Which isAbove(const Floats& a, const Floats& b) { return a > b; }
 Which notAbove(const Floats& a, const Floats& b) { return a <= b; }
-Floats choose(const Which& mask, const Floats& a, const Floats& b) { return mask ? a : b; }
+using kelvor_lanes::choose;
 bool isNone(const Which& mask) { return !any(mask); }
 #endif
 
@@ -36,21 +43,35 @@ struct Point {
 Point choose(const Ints& mask, const Point& a, const Point& b) { return {mask ? a.x : b.x, mask ? a.y : b.y}; }
 Ints isLater(const Point& q, const Point& p) { return (q.y > p.y) | ((q.y == p.y) & (q.x > p.x)); }
 
-// What the pieces of a draw need of their pixels.
+// What the pieces of a draw need of their pixels, and what these have in common.
 struct Needs {
-  bool over;                    // they lie over what was there
-  bool depth;                   // which is not the same for all
-  bool pattern, sides;          // places along the line and across it
-  float sameTested, sameDepth;  // what old depths are compared with, and what is written
+  bool over;                     // they lie over what was there
+  bool depth;                    // which is not the same for all
+  bool pattern, sides;           // places along the line and across it
+  Floats sameTested, sameDepth;  // what old depths are compared with, and what is written
+  Coverage coverage;
+  Floats red, green, blue, alpha, alphaWeight, leastDeep;
+
   Needs(const KelvorDrawState& s, const LinePieces& p, bool lieOver)
-      : over(lieOver), pattern(s.pattern), sides(s.smoothed && s.lineWidth >= 1) {
+      : over(lieOver && s.alphaTestRef <= 0),
+        pattern(s.pattern),
+        sides(s.smoothed),
+        coverage{s},
+        red(all(s.sourceTerms.r)),
+        green(all(s.sourceTerms.g)),
+        blue(all(s.sourceTerms.b)),
+        alpha(all(s.sourceTerms.a)),
+        alphaWeight(all(s.alphaWeight)),
+        leastDeep(all(s.leastDeep)) {
     const float z = p.z.of[0][0];
     Ints others{};
     for (const float(&of)[LinePieces::most] : p.z.of)
       for (int i = 0; i < int(LinePieces::most); i += lanes)
         others |= (load<Floats>(of + i) != z) & (indices + i < int(p.count));
     depth = any(others);
-    sameTested = z <= 1 && z >= s.farthest ? z + s.depthTestOffset : NAN, sameDepth = z + s.depthOffset;
+    sameTested = all(z <= 1 && z >= s.farthest ? z + s.depthTestOffset : NAN), sameDepth = all(z + s.depthOffset);
+    // Gaps leave words below as they are, so only the depths must ask for them.
+    if (over && s.alphaTestRef == 0) leastDeep = larger(leastDeep, all(std::numeric_limits<float>::min()));
   }
 };
 
@@ -165,6 +186,8 @@ struct Rows {
     at = indices < count ? at : all(at[0]);  // what is left over is read, too
     store(from, begin), store(to, end), store(start, at);
     inner = !any(at + (end - begin) > s.clip.bottom * s.target.width + s.target.left - lanes);
+    for (int i = 0; i < count; ++i)
+      __builtin_prefetch(s.target.depth + start[i]), __builtin_prefetch(s.target.word + start[i]);
     if constexpr (lanes == 16) findWide(y, begin, end);
   }
 
@@ -197,14 +220,14 @@ struct Rows {
 };
 
 // `newWord` of such lines.
-Ints wordBelow(const KelvorDrawState& s, const Floats& alpha, const Ints& old) {
-  const Floats rest = 1 - alpha * s.alphaWeight;
-  const auto channel = [&](float source, const Ints& before, int shift) {
-    return ints(floats(before) * rest + source * alpha + nearlyHalf) << shift;
+template <class V, class I>
+I wordBelow(const Needs& n, const V& alpha, const I& old) {
+  const V rest = n.coverage.one - alpha * n.alphaWeight;
+  const auto channel = [&](const Floats& source, int shift) {
+    const I before = old >> shift & all(255);
+    return ints(floats(before) * rest + source * alpha + all(nearlyHalf)) << shift;
   };
-  const Rgba& c = s.sourceTerms;
-  return channel(c.r, old >> 16 & 255, 16) | channel(c.g, old >> 8 & 255, 8) | channel(c.b, old & 255, 0) |
-         channel(c.a, Ints(Words(old) >> 24), 24);
+  return channel(n.red, 16) | channel(n.green, 8) | channel(n.blue, 0) | channel(n.alpha, 24);
 }
 // The same of others; apart, for it takes more registers than there are.
 template <Features F>
@@ -293,7 +316,7 @@ struct Parts<1, inner> {
   void store(float* plane, const Floats& v, const Which& seen) const {
     const Which now = in & seen;
     if (inner)
-      kelvor_lanes::store(plane + at, now ? v : load(plane));
+      kelvor_lanes::store(plane + at, choose(now, v, load(plane)));
     else
       _mm256_maskstore_ps(plane + at, __m256i(now), v);
   }
@@ -325,35 +348,91 @@ template <Features F, int rows, bool inner>
     seen = notAbove(before, z + s.depthTestOffset) & notAbove(z, all(1.0f)) & notAbove(all(s.farthest), z);
     depth = z + s.depthOffset;
   } else {
-    seen = notAbove(before, all(needs.sameTested)), depth = all(needs.sameDepth);
+    seen = notAbove(before, needs.sameTested), depth = needs.sameDepth;
   }
   if (isNone(seen)) return;  // as most of a tangle
   const auto old = Ints(parts.load(reinterpret_cast<const float*>(s.target.word)));
-  const Floats alpha = covered(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
-                               needs.sides ? value(r.left.v, r.right.v) : Floats{});
-  seen &= isAbove(alpha * s.alphaTestScale, all(s.alphaTestRef));
-  const Ints word = needs.over ? wordBelow(s, alpha, old) : otherWord<F>(s, alpha, old);
-  if constexpr (F.depthWrite) parts.store(s.target.depth, depth, seen & notAbove(all(s.leastDeep), alpha));
+  const Floats alpha = needs.coverage(needs.pattern ? value(r.left.u, r.right.u) : Floats{},
+                                      needs.sides ? value(r.left.v, r.right.v) : Floats{});
+  if (!needs.over) seen &= isAbove(alpha * s.alphaTestScale, all(s.alphaTestRef));
+  const Ints word = needs.over ? wordBelow(needs, alpha, old) : otherWord<F>(s, alpha, old);
+  if constexpr (F.depthWrite) parts.store(s.target.depth, depth, seen & notAbove(needs.leastDeep, alpha));
   parts.store(reinterpret_cast<float*>(s.target.word), Floats(word), seen);
+}
+
+#if KELVOR_LANES == 8
+// Columns of a row.
+struct Columns {
+  int row, after;
+};
+// The same for two that have no pixel in common, of inner rows with one depth that lie over what was there.
+template <Features F>
+[[gnu::flatten]] void paintBoth(const KelvorDrawState& s, const Needs& needs, const Rows& r, Columns a, Columns b) {
+  const auto ofRows = [&](const auto& v) { return Pair(all(v[a.row]), all(v[b.row])); };
+  const auto pixels = [&](auto* plane) {
+    return std::pair(plane + r.start[a.row] + a.after, plane + r.start[b.row] + b.after);
+  };
+  const auto depth = pixels(s.target.depth);
+  const auto word = pixels(s.target.word);
+  const PairOfInts column = ofRows(r.from) + Pair(all(a.after), all(b.after)) + indices, end = ofRows(r.to);
+  const PairOfInts seen{(column.first < end.first) & (load<Floats>(depth.first) <= needs.sameTested),
+                        (column.second < end.second) & (load<Floats>(depth.second) <= needs.sameTested)};
+  if (!any(seen.first | seen.second)) return;
+  const PairOfFloats share = (floats(column) - ofRows(r.x)) * ofRows(r.factor), rest = needs.coverage.one - share;
+  const auto value = [&](const Floats& left, const Floats& right) {  // `between`
+    const PairOfFloats from = ofRows(left), to = ofRows(right);
+    return choose({from.first == to.first, from.second == to.second}, from, from * rest + to * share);
+  };
+  const PairOfFloats none{Floats{}}, u = needs.pattern ? value(r.left.u, r.right.u) : none,
+                                     v = needs.sides ? value(r.left.v, r.right.v) : none, alpha = needs.coverage(u, v);
+  const PairOfInts words = wordBelow(needs, alpha, Pair(load<Ints>(word.first), load<Ints>(word.second)));
+  const auto write = [](auto* to, const Ints& which, const Floats& now) {
+    store(to, choose(which, now, load<Floats>(to)));
+  };
+  if constexpr (F.depthWrite) {
+    write(depth.first, seen.first & (needs.leastDeep <= alpha.first), needs.sameDepth);
+    write(depth.second, seen.second & (needs.leastDeep <= alpha.second), needs.sameDepth);
+  }
+  write(word.first, seen.first, Floats(words.first)), write(word.second, seen.second, Floats(words.second));
 }
 
 template <Features F, bool inner>
 void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int count) {
+  const bool byPairs = inner && needs.over && !needs.depth;
+  Columns waiting{-1, 0};
+  const auto paintAlone = [&](Columns c) { paint<F, 1, inner>(s, needs, r, c.row, c.after); };
+  for (int row = 0; row < count; ++row)
+    for (int after = 0; after < r.to[row] - r.from[row]; after += lanes) {
+      const Columns now{row, after};
+      if (!byPairs) {
+        paintAlone(now);
+      } else if (waiting.row < 0) {
+        waiting = now;
+      } else {
+        const int way = r.start[row] + after - r.start[waiting.row] - waiting.after;
+        std::abs(way) >= lanes ? paintBoth<F>(s, needs, r, waiting, now) : (paintAlone(waiting), paintAlone(now));
+        waiting.row = -1;
+      }
+    }
+  if (waiting.row >= 0) paintAlone(waiting);
+}
+#else
+template <Features F, bool inner>
+void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int count) {
   for (int k = 0; k < count; k += 4) {
-    if constexpr (lanes == 16) {
-      if (!(r.wide >> k & 15)) {
-        paint<F, 4, inner>(s, needs, r, k, 0);
-        continue;
-      }
-      if (!(r.wider >> k & 15)) {
-        paint<F, 2, inner>(s, needs, r, k, 0), paint<F, 2, inner>(s, needs, r, k + 2, 0);
-        continue;
-      }
+    if (!(r.wide >> k & 15)) {
+      paint<F, 4, inner>(s, needs, r, k, 0);
+      continue;
+    }
+    if (!(r.wider >> k & 15)) {
+      paint<F, 2, inner>(s, needs, r, k, 0), paint<F, 2, inner>(s, needs, r, k + 2, 0);
+      continue;
     }
     for (int i = k; i < k + 4; ++i)
       for (int after = 0; after < r.to[i] - r.from[i]; after += lanes) paint<F, 1, inner>(s, needs, r, i, after);
   }
 }
+#endif
 
 template <Features F>
 [[gnu::flatten]] void drawPieces(const KelvorDrawState& s, const LinePieces& pieces) {

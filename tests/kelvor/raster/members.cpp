@@ -79,7 +79,7 @@ class Members : public testing::Test {
       const float root = std::sqrt(float(late ? 255 - i : i) * rampUnit);
       ramp_[i] = s.rise == Rise::Table ? float(i) / 255 : late ? 1 - root : root;
     }
-    for (float& r : steps_) r = one(3) ? 0 : value(0, 1);
+    for (int i = 0; i < patternSteps; ++i) steps_[i] = i < 8 ? 0 : i >= 24 ? 1 : one(3) ? 0 : value(0, 1);
     s.pattern = one(4) ? 0 : uint32_t(random_()), s.patternSteps = steps_;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
     texture_.bytesPerTexel = one(2) ? 1 : 4, s.textureAlpha = one(2), texture_.levelCount = one(3) ? 1 : 4;

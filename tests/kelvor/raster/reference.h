@@ -108,19 +108,16 @@ struct Reference {
   static int channel(float v) {  // halves up, never negative
     return v > 0 ? int(std::floor(std::min(double(v), 8388607.0) + 0.5)) : 0;
   }
-  static float part(float x) { return x - std::floor(x); }
   float covered(float u, float v) const {
     float c = 1;
     if (s.pattern) {
-      const int at = std::min(int(part(u) * 256), 255);
+      const int at = int(std::floor(u * 256)) & 255;
       const auto on = [&](int bit) { return int(s.pattern >> (31 - bit % 32) & 1); };
       c = s.patternSteps[16 * on(at / 8) + 8 * on(at / 8 + 1) + at % 8];
     }
     if (!s.smoothed) return c;
-    const float band = 1 / s.lineWidth, g = part(v);
-    if (g < band) c *= s.ramp[int((1 - (band - g) * s.lineWidth) * 255)];
-    if (g >= band && g > 1 - band) c *= s.ramp[int((1 - (g - (1 - band)) * s.lineWidth) * 255)];
-    return c;
+    const float inside = std::min(v, 1 - v) * (s.lineWidth * 255);  // each side takes a pixel
+    return c * s.ramp[std::clamp(int(inside), 0, 255)];
   }
   // The new colour, red, green, blue and alpha, where 1 stands for `unit`.
   void colour(const float* old, const kelvor::Fragment& p, float weight, float unit, float* out) const {
