@@ -142,6 +142,7 @@ class Spans {
   // Whether it depends on the ends how colours run between them.
   static constexpr bool isChosen = F.colour == Colour::Vertex && F.texel == Texel::None && F.target == Target::Word &&
                                    std::is_same_v<Plane, Perspective>;
+  // Only where they lie: what they show comes with `mix`.
   Spans(const Plane& plane, const Shape& f, const Band& band, int top, int last) {
     const Ints rows = indices + top;
     const Floats left = set(plane, f, band.left, floats(rows), left_, from_);
@@ -149,7 +150,25 @@ class Spans {
     store(factor_, 1 / (right - left));
     store(to_, rows < last ? load<Ints>(to_) : Ints{});
     store(inside_, inside(plane, left <= floats(load<Ints>(from_)), load<Floats>(left_.z), load<Floats>(right_.z)));
+  }
+  void mix(const Shape& f, const Band& band) {
+    mix(f, band.left, left_), mix(f, band.right, right_);
     if constexpr (isChosen) store(litInSpace_, areLitInSpace(coloured(left_), coloured(right_)));
+  }
+  // Whether all of it lies behind what is there, as much of a model does.
+  bool areHidden(const RasterTarget& t, int top, float testOffset) const {
+    if (any((load<Ints>(from_) < load<Ints>(to_)) & ~load<Ints>(inside_))) return false;
+    alignas(64) float nearest[lanes];
+    const Floats z = larger(load<Floats>(left_.z), load<Floats>(right_.z)) + 0x1p-20f;  // for what is rounded
+    store(nearest, z + testOffset);
+    const int end = t.right() - lanes;  // no lane lies beyond the end of a row
+    for (int k = 0; k < lanes; ++k) {
+      const float* const depth = t.depth + ptrdiff_t(top + k) * t.width;
+      Ints seen{};
+      for (int x = from_[k]; x < to_[k]; x += lanes) seen |= nearest[k] >= load<Floats>(depth + std::min(x, end));
+      if (any(seen)) return false;
+    }
+    return true;
   }
   // Leaves out the columns beyond the depth limits, where nothing can be seen: of steep faces these are most.
   void keepWithin(const Screen& plane) {
@@ -177,7 +196,8 @@ class Spans {
 
  private:
   struct Ends {
-    alignas(64) float x[lanes], z[lanes], texture[3][lanes], diffuse[3][lanes], specular[3][lanes];
+    alignas(64) float x[lanes], z[lanes], share[lanes], inSpace[lanes], texture[3][lanes], diffuse[3][lanes],
+        specular[3][lanes];
   };
   static Floats set(const Plane& plane, const Shape& f, const Edge& edge, const Floats& rows, Ends& ends, int* column) {
     const Corner &a = f.corner[edge.from], &b = f.corner[edge.to];
@@ -185,16 +205,21 @@ class Spans {
     const Floats x = between(a.x, b.x, p.t);
     store(column, columns(plane, a, b, rows, x, p.z));
     store(ends.x, x), store(ends.z, p.z);
+    store(ends.share, p.t), store(ends.inSpace, p.inSpace);
+    return x;
+  }
+  static void mix(const Shape& f, const Edge& edge, Ends& ends) {
+    const Corner &a = f.corner[edge.from], &b = f.corner[edge.to];
+    const Floats inSpace = load<Floats>(ends.inSpace);
     if constexpr (F.texel != Texel::None)
-      for (int i = 0; i < 3; ++i) store(ends.texture[i], between(a.texture[i], b.texture[i], p.inSpace));
+      for (int i = 0; i < 3; ++i) store(ends.texture[i], between(a.texture[i], b.texture[i], inSpace));
     if constexpr (F.colour == Colour::Vertex) {
-      const Floats& t = !isChosen || isLitInSpace<F>(a, b) ? p.inSpace : p.t;
+      const Floats t = !isChosen || isLitInSpace<F>(a, b) ? inSpace : load<Floats>(ends.share);
       for (int i = 0; i < 3; ++i) {
         store(ends.diffuse[i], between(a.diffuse[i], b.diffuse[i], t));
         store(ends.specular[i], between(a.specular[i], b.specular[i], t));
       }
     }
-    return x;
   }
   static End<Floats> coloured(const Ends& ends) {
     End<Floats> e{};
@@ -523,6 +548,9 @@ template <Features F, class Plane, int rows>
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {
       Spans<F, Plane> spans(plane, f, f.band[i], top, last);
+      if constexpr (F.stencil == Stencil::None)
+        if (spans.areHidden(s.target, top, s.depthTestOffset)) continue;
+      spans.mix(f, f.band[i]);
       if constexpr (isCut) spans.keepWithin(plane);
       const int count = std::min(last - top, lanes);
       if constexpr (rows > 1)

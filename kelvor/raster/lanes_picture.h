@@ -196,7 +196,12 @@ template <Features F>
     if (!LevelPicture<F>::shows(s, f)) return false;
     const int first = std::max(f.band[0].top, s.clip.top), last = std::min(f.band[0].end, s.clip.bottom);
     if (first >= last) return true;
-    const Spans<F, Screen> begun(plane, f, f.band[0], first, last);  // all rows have the same columns
+    const auto spansFrom = [&](int top) {
+      Spans<F, Screen> spans(plane, f, f.band[0], top, last);
+      spans.mix(f, f.band[0]);
+      return spans;
+    };
+    const Spans<F, Screen> begun = spansFrom(first);  // all rows have the same columns
     const int end = begun.to()[0];
     const bool covers = s.target.flat && s.depthTestOffset == std::numeric_limits<float>::infinity() &&
                         begun.from()[0] == s.target.left && end == s.target.right();
@@ -215,8 +220,7 @@ template <Features F>
         }
       };
       paintRows(begun, first);
-      for (int top = first + lanes; top < last; top += lanes)
-        paintRows(Spans<F, Screen>(plane, f, f.band[0], top, last), top);
+      for (int top = first + lanes; top < last; top += lanes) paintRows(spansFrom(top), top);
     }
     return true;
   }

@@ -1,6 +1,7 @@
 // Every routine of every table paints what one plain painter paints, bit for bit.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
 #include <random>
 #include <string>
@@ -133,6 +134,10 @@ class Members : public testing::Test {
     if (one(4))
       for (Corner& p : c) std::copy_n(c[0].diffuse, 3, p.diffuse), std::copy_n(c[0].specular, 3, p.specular);
     if (one(8)) c[0].x = value(0, 3e-8f), c[1].x = c[2].x = value(0, 3e-8f);
+    if (one(4)) {  // what is there hides nearly all of it
+      const float nearest = std::max({c[0].z, c[1].z, c[2].z});
+      std::fill(before_.depth.begin(), before_.depth.end(), nearest + state_.depthTestOffset - value(0, 2e-6f));
+    }
     Shape shape = kelvor::face(c, n, state_.clip);
     if (f.texel == Texel::Image)
       shape.footprint = footprintOf(state_, c, n, road == Road::Screen ? CornerKind::Parallel : CornerKind::Projected);
