@@ -135,13 +135,13 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
                    AreaRun& areas) {
   const Placement& placement = context.placement;
   float from = 0.03f, until = 0.57f;
-  if (const Glyph* const glyph = text.glyphs[i]) {
+  if (const Glyph* const glyph = text.inkOf(i)) {
     from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
   } else {
     // Nothing follows the last character: it is as wide as the gap before it.
     size_t gap = i;
     for (size_t k = 0; i + 1 == text.count && k < i; ++k)
-      if (!text.glyphs[k]) gap = k;
+      if (!text.inkOf(k)) gap = k;
     if (gap + 1 < text.count) {
       const float way = length(element.rotation * (text.positions[gap + 1] - text.positions[gap]));
       until = std::min(way / placement.maxScale, 1.0f) - 0.03f;
@@ -256,7 +256,7 @@ void Text::draw(RDDrawContext& context) {
   const ViewMargin margin = lineMargin(context);
   const auto isSeen = [&](size_t i) {
     placeCharacter(context, element, *this, i);
-    return context.placement.maxScale > 0 && !isAway(context, glyphs[i], margin);
+    return context.placement.maxScale > 0 && !isAway(context, inkOf(i), margin);
   };
   bool all = areas && !underlines;
   if (areas) {
@@ -264,10 +264,11 @@ void Text::draw(RDDrawContext& context) {
     Vec3f x, y;
     for (size_t i = 0; i < count; ++i) {
       if (i == 0 || ownFrames) x = element.rotation * xDirections[i], y = element.rotation * yDirections[i];
-      if (!glyphs[i]) continue;
+      const Glyph* const glyph = inkOf(i);
+      if (!glyph) continue;
       const bool area = hasArea(context, element, *this, i);
-      if (area) run.add(*glyphs[i], element.toView(positions[i]), x, y);
-      all &= area && glyphs[i]->strokes.empty();
+      if (area) run.add(*glyph, element.toView(positions[i]), x, y);
+      all &= area && glyph->strokes.empty();
     }
     run.draw();
   }
@@ -276,7 +277,7 @@ void Text::draw(RDDrawContext& context) {
   const Underline kind = plain || lineFont ? Underline::Line : areas ? Underline::Area : Underline::Faces;
   for (size_t i = 0; i < count; ++i) {
     const bool underlined = underlines && flags[i] & 1;
-    const Glyph* const glyph = glyphs[i];
+    const Glyph* const glyph = inkOf(i);
     if ((!glyph && !underlined) || !isSeen(i)) continue;
     if (underlined) drawUnderline(context, element, *this, i, kind, bars);
     if (!glyph) continue;

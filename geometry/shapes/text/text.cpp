@@ -5,7 +5,6 @@
 
 #include "displaylist/builder.h"
 #include "geometry/curves/stored_points.h"
-#include "geometry/shapes/text/fonts.h"
 #include "rendara/text.h"
 
 namespace {
@@ -62,8 +61,7 @@ void addText(RDElement* element, const Given& given) {
   std::transform(x, x + frames, text.xDirections, direction);
   std::transform(y, y + frames, text.yDirections, direction);
   for (size_t i = 0; i < n; ++i) {
-    const Glyph* glyph = store->find(given.font, given.codes[i]);
-    text.glyphs[i] = glyph && !glyph->empty() ? glyph : nullptr;
+    text.glyphs[i] = store->find(given.font, given.codes[i]);
     const std::array<Vec3f, 4> corners = text.cornersOf(i);
     builder->head->growRange(corners.size(), corners.data());
   }
@@ -72,7 +70,7 @@ void addText(RDElement* element, const Given& given) {
 }  // namespace
 
 std::array<Vec3f, 4> Text::cornersOf(size_t i) const {
-  const Glyph* const glyph = glyphs[i];
+  const Glyph* const glyph = inkOf(i);
   const Vec2f low = glyph ? glyph->low : Vec2f{0, 0}, high = glyph ? glyph->high : Vec2f{1, 1};
   std::array<Vec3f, 4> corners;
   for (size_t k = 0; k < 4; ++k)

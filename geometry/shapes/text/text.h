@@ -7,20 +7,21 @@
 
 #include "base/vec.h"
 #include "displaylist/geom.h"
-
-struct Glyph;
+#include "geometry/shapes/text/fonts.h"
 
 struct Text : RDGeom {
   size_t count = 0;
   const GlyphStore* store = nullptr;  // of the glyphs
   bool ownFrames = false;             // each character has its own directions, else all share the first ones
-  const Glyph** glyphs = nullptr;     // null where the font has none, or an empty one
+  const Glyph** glyphs = nullptr;     // null where the font has none
   Vec3f* positions = nullptr;
   Vec3f* xDirections = nullptr;  // of the glyphs' units
   Vec3f* yDirections = nullptr;
   uint8_t* flags = nullptr;    // bit 0: underlined; or null
   uint16_t* string = nullptr;  // of the host, ending with 0; or null
 
+  // Null where there is nothing to draw, as of a space.
+  const Glyph* inkOf(size_t i) const { return glyphs[i] && !glyphs[i]->empty() ? glyphs[i] : nullptr; }
   size_t frameOf(size_t i) const { return ownFrames ? i : 0; }
   // Of a character, with room for an underline.
   std::array<Vec3f, 4> cornersOf(size_t i) const;

@@ -457,7 +457,7 @@ struct Exported {
   ptrdiff_t areas = 0;
   uint32_t colour = 0;
   int32_t font = 0;
-  uint16_t codes[2] = {};
+  uint16_t codes[3] = {};
   float point[2], x[2], y[2];
 } exported;
 
@@ -468,7 +468,7 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
                        const float* xs, const float* ys, const uint8_t*, int32_t) {
     ++exported.strings;
     exported.font = font;
-    std::copy_n(codes, 2, exported.codes);
+    std::copy_n(codes, 3, exported.codes);
     std::copy_n(points, 2, exported.point), std::copy_n(xs, 2, exported.x), std::copy_n(ys, 2, exported.y);
     return exported.answer;
   };
@@ -481,12 +481,13 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     exported = {};
     exported.answer = answer;
     view.glyph(65, ring, 1);
-    const uint8_t underlined[] = {1, 0};
+    rd_addGlyphToFont(1, ' ', nullptr, 0, nullptr, 1);
+    const uint8_t underlined[] = {1, 0, 0};
     view.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) {
-      const uint16_t codes[] = {65, 66};
-      const double here[] = {10, 40, 0, 34, 40, 0}, beside[] = {5010, 40, 0, 5034, 40, 0}, x[] = {24, 0, 0},
-                   y[] = {0, -24, 0};
-      for (const double* places : {here, beside}) rd_addTextString(e, 1, 2, 0, codes, places, x, y, underlined);
+      const uint16_t codes[] = {65, 66, ' '};
+      const double here[] = {10, 40, 0, 34, 40, 0, 58, 40, 0}, beside[] = {5010, 40, 0, 5034, 40, 0, 5058, 40, 0},
+                   x[] = {24, 0, 0}, y[] = {0, -24, 0};
+      for (const double* places : {here, beside}) rd_addTextString(e, 1, 3, 0, codes, places, x, y, underlined);
     });
     rd_assignPlot(view.view, 100, 60, 0, 0, 0, 0, 0, 0, 1, 100, 60, nullptr);
     rd_paintExportPlot2(view.view, 0, nullptr, nullptr, symbology, path, path, nullptr, nullptr, text, nullptr,
@@ -495,6 +496,7 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     EXPECT_EQ(exported.font, 1);
     EXPECT_EQ(exported.codes[0], 65);
     EXPECT_EQ(exported.codes[1], 0) << "has no glyph";
+    EXPECT_EQ(exported.codes[2], ' ') << "has an empty one";
     EXPECT_NEAR(exported.point[0], 10, 0.01);
     EXPECT_NEAR(exported.x[0], 24, 0.01);
     EXPECT_NEAR(exported.y[1], 24, 0.01);
