@@ -132,6 +132,7 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, Ho
   exportBackground(view, viewlet, window, calls);
   RDRenderState& inner = viewlet.renderState;
   inner.exports = state.exports;
+  inheritTone(view, viewlet);
   const Restore asked(viewlet.asked, view.asked);
   const Restore current(view.currentViewlet, &viewlet);
   const uint32_t flags = state.exports.flags & ~(inner.backgroundKind & 1 ? 2u : 0u);

@@ -126,8 +126,7 @@ void inheritFrame(const RDView& view, RDView& viewlet) {
   RDRenderState& inner = viewlet.renderState;
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
   inner.rangeCulling = view.renderState.rangeCulling;
-  inner.tone = view.renderState.tone;
-  inner.tone.kept = false;
+  inheritTone(view, viewlet);
   static_cast<BoundTarget&>(viewlet.drawContext) = view.drawContext;
 }
 
@@ -137,6 +136,11 @@ int32_t orderedDrawing(const RDRenderState& state) {
 }
 
 }  // namespace
+
+void inheritTone(const RDView& view, RDView& viewlet) {
+  viewlet.renderState.tone = view.renderState.tone;
+  viewlet.renderState.tone.kept = false;
+}
 
 Rect ownArea(const RDView& view, const RDWindowContext& window) {
   const RDRenderState& state = view.renderState;

@@ -12,6 +12,8 @@ int32_t bindFrame(const Paint& paint, uint32_t flags);
 int32_t beginPlotPaint(const Paint& paint, uint32_t flags, const double* origin, const double* size);
 // The first frame that a paint has of a view, in what the window's frame may paint.
 void beginFrame(const Paint& paint);
+// What a viewlet shows has the exposure of its parent.
+void inheritTone(const RDView& view, RDView& viewlet);
 // Returns 0, or 12 when the window's buffers were lost.
 int32_t endFrame(const Paint& paint);
 

@@ -663,6 +663,28 @@ TEST(Export, KeepsViewsToTheirPartOfThePage) {
   }
 }
 
+TEST(Export, PicturesInViewletsHaveTheExposureOfTheSheet) {
+  Scene scene;
+  RDView* const viewlet = rd_createView();
+  const double middle[] = {32, 24, 0}, down[] = {0, 0, -1};
+  const float paper[] = {1, 1, 1}, sun[] = {2, 2, 2}, sky[] = {0.5f, 0.5f, 0.5f};
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 40, 30, nullptr, paper), 0);
+  rd_viewPhong(viewlet, 0, 0), rd_addSolarLight(viewlet, sun, down), rd_addAmbientLight(viewlet, sky);
+  rd_setLuminanceExposure(scene.view, 2);
+  const uint8_t grey[] = {128, 128, 128};
+  rd_defineTexture(1, 0, 1, 1, 0, 2, grey);
+  rd_defineFullRenderMaterial(1, paper, nullptr, 0, 0.8, 0.2, 10, 0, 0, 0, 0, 0, 0);
+  rd_setRenderTexture(1, 1, 0, 0, 2, 1);
+  const double floor[] = {-90, -90, 0, 90, -90, 0, 90, 90, 0, -90, 90, 0};
+  RDElement* const e = rd_beginElement(scene.cache, 1, 0);
+  rd_setElemMatSymb(e, rd_defineFullMatSymb(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, 0, 1));
+  rd_addShape(e, 4, floor, 1);
+  rd_endElement(e), rd_assignElementToView(viewlet, e, 0);
+  const uint32_t sent = exportedPicture(scene, true, true).at(32, 24) & 255;
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, scene.corner, scene.size, paper);
+  EXPECT_NEAR(scene.paint().at(32, 24) & 255, sent, 1);
+}
+
 TEST(Export, AsksForNoOutlineWhereFillsDoNotWait) {
   Scene scene;
   const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
