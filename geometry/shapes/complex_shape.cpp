@@ -90,11 +90,10 @@ bool addRegion(OpenElementState& builder, int16_t fill, bool unite) {
   return true;
 }
 
-ComplexShape* makeCap(OpenElementState& builder) {
-  BuiltRegion built = buildRegion(*builder.tessellator, {.leftovers = false});
-  if (built.empty()) return nullptr;
+ComplexShape* makeCap(OpenElementState& builder, BuiltRegion area) {
+  if (area.empty()) return nullptr;
   ComplexShape* const cap = builder.cache->geometryPool.make<ComplexShape>();
-  store(builder, built, cap->region);
+  store(builder, area, cap->region);
   cap->region.fill = -1;
   cap->region.endsSurface = true;
   return cap;

@@ -6,6 +6,7 @@
 #include "displaylist/geom.h"
 #include "geometry/shapes/region.h"
 
+struct BuiltRegion;
 struct OpenElementState;
 
 struct ComplexShape : RDGeom {
@@ -23,7 +24,7 @@ struct ComplexShape : RDGeom {
 // Adds what the contours in the element's tessellator enclose, and as lines what encloses nothing. False when there is
 // no region: then nothing is added. United, loops that cross count once where they lie over each other.
 bool addRegion(OpenElementState& builder, int16_t fill, bool unite);
-// The same area for the end of a solid, which keeps it itself: it is not in the element. Null when there is none.
-ComplexShape* makeCap(OpenElementState& builder);
+// An area for the end of a solid, which keeps it itself: it is not in the element. Null when there is none.
+ComplexShape* makeCap(OpenElementState& builder, BuiltRegion area);
 // Adds the contours as lines.
 void addOutlines(OpenElementState& builder);

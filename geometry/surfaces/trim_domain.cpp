@@ -21,16 +21,6 @@ constexpr PlaneBasis parameters{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
 constexpr float same = 1e-5f;     // places on a patch's border that are one
 constexpr float nothing = 1e-6f;  // the distance of a vertex from a side that it lies on
 
-void addRegion(RegionTessellator& to, const BuiltRegion& region) {
-  for (const CurvePiece& piece : region.pieces) {
-    if (piece.word & CurvePiece::NewLoop) to.pendingFlags = ContourRecord::NewLoop;
-    const size_t count = piece.count();
-    to.addPolylineContours(piece.word & CurvePiece::Straight ? 1 : count - 1,
-                           {count, &region.points[size_t(piece.firstPoint)]},
-                           piece.firstWeight < 0 ? nullptr : &region.weights[size_t(piece.firstWeight)]);
-  }
-}
-
 // The part of a patch, from 0 to 1 over it.
 struct Window {
   Vec2f low, high;
@@ -438,7 +428,7 @@ BuiltRegion resolvedTrims(RegionTessellator& trims, bool holesAlone) {
     united.setPlane(parameters);
     BuiltRegion region = buildRegion(united, asOne);
     if (deepest == 0) return region;
-    addRegion(trims, region);
+    addLoops(trims, region);
   }
   return buildRegion(trims, {.leftovers = false});
 }
@@ -460,7 +450,7 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
   } else if (outline.empty()) {
     return {};
   }
-  addRegion(whole, outline);
+  addLoops(whole, outline);
   whole.orientLoops();
 
   const auto cut = [&](size_t direction, float at) {

@@ -78,6 +78,9 @@ class RegionBuilder {
     result_.isTangled = !loops;
     if (!loops) return std::move(result_);
     result_.plane = contours.plane;
+    result_.hasSeams = std::ranges::any_of(edges_.arrangement().edges, [&](const ArrangedEdge& e) {
+      return e.passes() % 2 == 0 && !edges_.isBridge(e) && !edges_.isLoose(e);
+    });
     for (const std::span<RegionLoop> region : inOrder(*loops)) emitRegion(region);
     if (options_.leftovers) emitLeftovers();
     return std::move(result_);
@@ -232,6 +235,20 @@ class RegionBuilder {
 };
 
 }  // namespace
+
+void addLoops(RegionTessellator& to, const BuiltRegion& region) {
+  const auto add = [&](const auto& outline) {
+    for (const CurvePiece& piece : outline.pieces) {
+      if (piece.word & CurvePiece::NewLoop) to.pendingFlags = ContourRecord::NewLoop;
+      const size_t count = piece.count();
+      to.addPolylineContours(piece.word & CurvePiece::Straight ? 1 : count - 1,
+                             {count, &outline.points[size_t(piece.firstPoint)]},
+                             piece.firstWeight < 0 ? nullptr : &outline.weights[size_t(piece.firstWeight)]);
+    }
+  };
+  add(region);
+  for (const OutlineChain& chain : region.leftovers) to.pendingFlags = ContourRecord::NewLoop, add(chain);
+}
 
 bool crossTooOften(const RegionTessellator& contours) {
   size_t sides = 0;

@@ -38,6 +38,7 @@ struct BuiltRegion {
   std::vector<uint32_t> triangles;  // three indices each, counter-clockwise
   std::vector<uint8_t> outline;     // a byte a triangle; bit k: the side from corner k to the next is part of a loop
   std::vector<OutlineChain> leftovers;
+  bool hasSeams = false;   // outlines run along each other somewhere: no loop has these lines, nor do the leftovers
   bool isTangled = false;  // the contours cross too often to tell what they enclose: then it is empty
 
   bool empty() const { return pieces.empty(); }
@@ -46,6 +47,9 @@ struct BuiltRegion {
 // Empty when the contours lie in no plane or enclose nothing; the tessellator then says which. Its contours stay.
 // Those that cross each other some 100,000 times are tangled.
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options = {});
+
+// Gives its loops to a tessellator, and what is left over.
+void addLoops(RegionTessellator& to, const BuiltRegion& region);
 
 // Whether a few of very many sides already tell that they do, seen along the normal of the contours' plane.
 bool crossTooOften(const RegionTessellator& contours);

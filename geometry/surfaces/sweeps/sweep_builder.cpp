@@ -11,6 +11,7 @@
 #include "geometry/surfaces/sweeps/outwards.h"
 #include "geometry/surfaces/sweeps/sweep_pieces.h"
 #include "geometry/surfaces/sweeps/sweep_state.h"
+#include "kernel/regions/build_region.h"
 
 namespace {
 
@@ -56,20 +57,24 @@ void closeLoops(RegionTessellator& contours, ContourList& profile) {
   profile = std::move(closed);
 }
 
-// Whether the outline of an area has all lines of the profile that it closes.
-bool outlines(const ComplexShape& cap, ContourList profile) {
+// Whether the outline of an area has all lines of the profile that it closes, which has so many loops.
+bool outlines(const ComplexShape& cap, size_t loops) {
   const auto beginsLoop = [](const CurvePiece& piece) { return (piece.word & CurvePiece::NewLoop) != 0; };
-  return size_t(std::ranges::count_if(cap.region.pieces, beginsLoop)) == profile.loops().size();
+  return size_t(std::ranges::count_if(cap.region.pieces, beginsLoop)) == loops;
 }
 
-// Closes both ends with the area of a profile that leaves on this way.
-void addCaps(OpenElementState& builder, SweptSurf& surface, const ContourList& profile, Vec3d way,
+BuiltRegion areaOf(RegionTessellator& contours, const ContourList& profile) {
+  contours.takeContours(profile);
+  contours.planeFitted = false;
+  return buildRegion(contours);
+}
+
+// Closes both ends with the area of a profile of so many loops that leaves on this way.
+void addCaps(OpenElementState& builder, SweptSurf& surface, BuiltRegion area, size_t loops, Vec3d way,
              const AffineMap& end) {
-  builder.tessellator->takeContours(profile);
-  builder.tessellator->planeFitted = false;
-  surface.cap = makeCap(builder);
+  surface.cap = makeCap(builder, std::move(area));
   if (!surface.cap) return;
-  surface.outlined[0] = surface.outlined[1] = outlines(*surface.cap, profile);
+  surface.outlined[0] = surface.outlined[1] = outlines(*surface.cap, loops);
   surface.capFacesPath = dot(to<double>(surface.cap->region.normal), way) > 0;
   surface.toEnd = end;
 }
@@ -124,9 +129,17 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
   ContourList profile = withGaps(contours, std::exchange(contours.contours, {}));
   if (capped) closeLoops(contours, profile);
   if (path.turns) cutAtAxis(contours, profile, path);
+  BuiltRegion cap;
+  if (capped) cap = areaOf(contours, profile);
+  // Nothing stands where loops run along each other, as at the threshold of a door.
+  if (cap.hasSeams) {
+    contours.contours.clear();
+    addLoops(contours, cap);
+    profile = withGaps(contours, std::exchange(contours.contours, {}));
+  }
+  const size_t loops = profile.loops().size();
   const Vec3d way = wayOf(profile, path.steps.front().map);
   const ContourList area = path.closed ? closedAtAxis(contours, profile, path) : profile;
-  const ContourList given = contours.duplicateContours(profile);
   turnLoops(contours, profile, facingInwards(contours, area, way, capped || path.closed));
   const bool closed = path.closed && enclosesSolid(contours, profile, path);
 
@@ -141,7 +154,7 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
   for (size_t i = 0; i + 1 < stations.size() && !path.turns; ++i) pieces.addRing(std::span(stations).subspan(i, 2));
   SweptSurf* const surface = pieces.store(builder);
   if (surface) surface->closed = closed;
-  if (surface && capped) addCaps(builder, *surface, given, way, path.steps.back().map);
+  if (surface && capped) addCaps(builder, *surface, std::move(cap), loops, way, path.steps.back().map);
 }
 
 std::vector<ContourList> profilesOf(const ContourList& contours) {
@@ -205,8 +218,8 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
   const Vec3d way = centreOf(profiles[1]) - centreOf(profiles[0]),
               wayOut = centreOf(profiles.back()) - centreOf(profiles.end()[-2]);
   const std::vector<bool> inwards = facingInwards(contours, profiles[0], way, s.capped);
-  const ContourList first = contours.duplicateContours(profiles.front());
-  const ContourList last = contours.duplicateContours(profiles.back());
+  ContourList first = contours.duplicateContours(profiles.front());
+  ContourList last = contours.duplicateContours(profiles.back());
   for (ContourList& profile : profiles) turnLoops(contours, profile, inwards);
   // Where the solid shrinks to a point and grows again it has a profile, too.
   for (size_t i = 1; i < profiles.size(); ++i)
@@ -217,13 +230,14 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
     }
   SweptSurf* const surface = addRuledSurface(builder, std::move(profiles));
   if (!s.capped) return;
-  if (const auto map = matchProfiles(first, last); surface && map) return addCaps(builder, *surface, first, way, *map);
-  const auto close = [&](bool atEnd, const ContourList& profile, Vec3d outwards) {
+  if (const auto map = matchProfiles(first, last); surface && map)
+    return addCaps(builder, *surface, areaOf(contours, first), first.loops().size(), way, *map);
+  const auto close = [&](bool atEnd, ContourList& profile, Vec3d outwards) {
     contours.takeContours(profile);
     fitPlaneFacing(contours, outwards);
-    ComplexShape* const cap = makeCap(builder);
+    ComplexShape* const cap = makeCap(builder, buildRegion(contours));
     if (!cap) return;
-    if (surface) surface->outlined[atEnd] = outlines(*cap, profile);
+    if (surface) surface->outlined[atEnd] = outlines(*cap, profile.loops().size());
     builder.add<ComplexShape>()->region = cap->region;
     builder.cache->geometryPool.free(cap);
   };
