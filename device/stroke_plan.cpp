@@ -41,8 +41,7 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   const std::span<const uint32_t> strokes = std::span(order_).subspan(first, last - first);
   const size_t count = strokes.size(), loose = std::clamp(task.loose, first, last) - first;
   const bool byDepth = task.test == LineTest::ByDepth, goesUnder = task.more && has_.softLines;
-  // Pixels that ask along their middle need more than strokes of one kind tell them.
-  const Alike lines = byDepth ? has_.alike : Alike::None, all = has_.faces || has_.characters ? Alike::None : lines;
+  const Alike lines = has_.alike, all = has_.faces || has_.characters ? Alike::None : lines;
   Plan plan{{strokes.begin(), strokes.end()}, {}};
   const auto add = [&plan](const Step& step) {
     if (step.from < step.to) plan.steps.push_back(step);

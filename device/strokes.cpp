@@ -311,13 +311,16 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
 
   const gpu::Blend blend = draw.blend;
   const gpu::Compare compare = draw.depth.compare;
-  const bool write = draw.depth.write, isUsual = task.colours && blend == gpu::Blend::Over;
+  const bool asks = task.test != LineTest::ByDepth, blendsOver = task.colours && blend == gpu::Blend::Over;
+  const bool write = draw.depth.write;
   for (const Step& step : plan.steps) {
-    // What is seldom drawn shares the shaders of all kinds.
-    const size_t shaders = 8 * size_t(step.part) + 32 * size_t(isUsual ? step.alike : Alike::None);
-    draw.vertex = &vertexShaders[shaders];
-    draw.pixel = step.apart ? &pixelShaders[shaders]
-                            : &pixelShaders[size_t(task.test) + shaders + (draw.textures[2].texture ? overPainted : 0)];
+    // What is seldom drawn shares the shaders of all kinds: of lines that ask, those with dashes, too.
+    const bool isUsual = (blendsOver || task.test == LineTest::Middle) &&
+                         (!asks || (step.alike != Alike::Thin && step.part == Part::All && !draw.textures[2].texture));
+    const size_t part = 8 * size_t(step.part), kind = part + 32 * size_t(isUsual ? step.alike : Alike::None);
+    draw.vertex = &vertexShaders[kind + (asks && isUsual && step.alike == Alike::Pieces)];  // tells their middle
+    draw.pixel = step.apart ? &pixelShaders[part]
+                            : &pixelShaders[size_t(task.test) + kind + (draw.textures[2].texture ? overPainted : 0)];
     draw.depth.compare = step.apart ? gpu::Compare::GreaterEqual : compare;
     draw.depth.write = write && step.hides;
     draw.blend = step.part == Part::Depth && task.colours   ? gpu::Blend::NoColour
@@ -336,7 +339,7 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
   const auto add = [&](LineTest test, Part part, Alike alike, Blend blend, std::array<Format, 4> targets,
                        size_t painted = 0) {
     const size_t look = 8 * size_t(part) + 32 * size_t(alike);
-    all.push_back({.vertex = vertexShaders[look],
+    all.push_back({.vertex = vertexShaders[look + (test != LineTest::ByDepth && alike == Alike::Pieces)],
                    .pixel = pixelShaders[size_t(test) + look + painted],
                    .colours = targets,
                    .depth = true,
@@ -355,9 +358,14 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
         add(test, part, Alike::None, part == Part::All ? Blend::Over : Blend::NoColour, picture, painted);
     add(Hidden, Part::All, Alike::None, Blend::Over, picture, painted);
   };
+  const auto addEdges = [&](Alike alike) {
+    for (const LineTest test : {Seen, Behind, Before, Hidden}) add(test, Part::All, alike, Blend::Over, picture);
+    add(Middle, Part::All, alike, Blend::NoColour, {});
+  };
   // Lines, drawings, edges.
   add(ByDepth, Part::All, Alike::Solid, Blend::Over, picture);
   addByDepth(Alike::None);
+  addEdges(Alike::Solid), addEdges(Alike::Pieces);
   add(Middle, Part::All, Alike::None, Blend::NoColour, {});
   addWhereSeen(0), addByDepth(Alike::Solid), addWhereSeen(overPainted);
   addByDepth(Alike::Pieces), addByDepth(Alike::Thin);

@@ -21,8 +21,9 @@ void addCylinder(RDElement* e, const double* at, const double*) {
   rd_addCone(e, a, b, at, top, 0.3, 0.3, 1);
 }
 
-// A block of solids, seen from a corner, with edges so many pixels wide.
-void edges(benchmark::State& state, int count, void (*add)(RDElement*, const double*, const double*)) {
+// A block of solids, seen from a corner, with edges so many pixels wide. They are black on white ones and light on dark
+// ones: in two colours their order matters.
+void edges(benchmark::State& state, int count, void (*add)(RDElement*, const double*, const double*), int colours = 1) {
   const HWND window = rdw_create(0, 0, 1600, 1000);
   rd_init(window, 0);
   RDView* const view = rd_createView();
@@ -30,7 +31,7 @@ void edges(benchmark::State& state, int count, void (*add)(RDElement*, const dou
   const double size[] = {1600, 1000}, corner[] = {0, 0};
   const float paper[] = {1, 1, 1};
   rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
-  rd_viewRasterHLine(view, 0, 0);
+  rd_viewRasterHLine(view, 0, colours > 1);
   rd_setRasterLineScale(view, double(state.range(0)));
   const int side = int(std::ceil(std::cbrt(count)));
   std::mt19937 random(1);
@@ -39,7 +40,7 @@ void edges(benchmark::State& state, int count, void (*add)(RDElement*, const dou
     const double at[] = {double(i % side), double(i / side % side), double(i / side / side)};
     const double lengths[] = {length(random), length(random), length(random)};
     RDElement* const e = rd_beginElement(cache, uint32_t(i + 1), nullptr);
-    rd_setElemMatSymb(e, rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+    rd_setElemMatSymb(e, rd_defineMatSymb(0, i % colours ? 0x804040 : 0xFFFFFF, 1, 0));
     add(e, at, lengths);
     rd_endElement(e);
     rd_assignElementToView(view, e, 0);
@@ -54,5 +55,6 @@ void edges(benchmark::State& state, int count, void (*add)(RDElement*, const dou
 }
 BENCHMARK_CAPTURE(edges, boxes, 20000, addBox)->Arg(1)->Arg(3)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(edges, cylinders, 5000, addCylinder)->Arg(1)->Arg(3)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(edges, cylindersInTwoColours, 5000, addCylinder, 2)->Arg(1)->Arg(3)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -37,20 +37,6 @@ bool isSeenAt(vec3 p) {
   const float depth = own + here * exp2(-21);
   return depth >= min(x.z, y.z) || depth + x.y + y.y >= here + x.x + y.x;
 }
-// Two of three places a pixel apart decide, and near an end of the line both of two; `before` and `after` are the pixels
-// to its ends. At the joint with another segment the line goes on: there `joint` is its place a pixel before. Software
-// drivers go through both sides of each branch, but leave a loop: so the rule stands there once.
-bool isSeen(vec3 p, vec3 way, float before, float after, bool isJoint, vec3 joint, bool matters) {
-  const int count = !matters ? 0 : isJoint ? 3 : 1 + int(before >= 1) + int(after >= 1);
-  const vec3 second = before >= 1 ? p - way : isJoint ? joint : p + way;
-  bool seen = false;
-  for (int i = 0; i < count; ++i) {
-    const bool now = isSeenAt(i == 0 ? p : i == 1 ? second : p + way);
-    if (i == 1 && now == seen) break;
-    seen = now && !(i == 1 && count == 2);
-  }
-  return seen;
-}
 
 // The rule of draw/line_depths.h: whether a nearer line runs along here, of those that wait or of the painted ones.
 layout(binding = 7) uniform sampler2D lineDepths;
@@ -72,26 +58,52 @@ float toCovered(vec3 p, vec3 way, float most) {
   while (at <= most && !isCoveredAt(p + way * at, way.z)) at = at > 0 ? -at : 1 - at;
   return at;
 }
-// edgeRule::goesBelow, for a place that is covered.
-bool goesBelow(vec3 p, vec3 way, float before, float after) {
-  const int most = 4, around = 4;
-  int covered = 1;
-  for (int side = -1; side <= 1; side += 2) {
-    const float last = side < 0 ? before : after;
-    for (int i = 1, beyond = 0; beyond < around && covered <= most; ++i) {
-      if (float(i) > last) {
-        if (beyond == 0) return true;
-        break;
-      }
-      const vec3 next = p + way * (side * i);
-      if (!isSeenAt(next)) return true;
-      if (beyond > 0 || !isCoveredAt(next, way.z))
-        ++beyond;
-      else
-        ++covered;
+
+// Where a pixel of a line asks: the place on the middle, the way to the next pixel, and how many there are to both ends.
+// At the joint with another segment the line goes on: there `other` is its place a pixel before.
+struct Foot {
+  vec3 place, way;
+  float before, after;
+  bool isJoint;
+  vec3 other;
+  float halfWidth;
+};
+
+// Two of three places a pixel apart decide, and near an end of the line both of two. Where a nearer line covers a place,
+// `covered` pixels along the way, the line is followed to both sides: edgeRule::goesBelow. Software drivers go through
+// both sides of each branch, but leave a loop: so what each place asks stands there once.
+bool isSeen(Foot foot, bool matters, bool isCovered, float covered, out bool isBelow) {
+  const int count = foot.isJoint ? 3 : 1 + int(foot.before >= 1) + int(foot.after >= 1), most = 4, around = 4;
+  const vec3 second = foot.before >= 1 ? foot.place - foot.way : foot.isJoint ? foot.other : foot.place + foot.way;
+  int asked = 0, side = -1, step = 1, beyond = 0, together = 1;
+  bool seen = false;
+  isBelow = false;
+  while (matters) {
+    const bool follows = asked == count;
+    const vec3 next = follows      ? foot.place + foot.way * (covered + side * step)
+                      : asked == 1 ? second
+                                   : foot.place + foot.way * min(asked, 1);
+    const bool now = isSeenAt(next);
+    if (!follows) {
+      const bool isSure = asked == 1 && now == seen;
+      if (!isSure) seen = now && !(asked == 1 && count == 2);
+      asked = isSure ? count : asked + 1;
+      if (asked == count && !(seen && isCovered)) break;
+      continue;
     }
+    const bool ends = float(step) > (side < 0 ? foot.before + covered : foot.after - covered);
+    if (!ends && (beyond > 0 || !isCoveredAt(next, foot.way.z)))
+      ++beyond;
+    else if (!ends)
+      ++together;
+    isBelow = ends ? beyond == 0 : !now || together > most;
+    if (isBelow) break;
+    ++step;
+    if (!ends && beyond < around) continue;
+    if (side > 0) break;
+    side = 1, step = 1, beyond = 0;
   }
-  return covered > most;
+  return seen;
 }
 
 // Not in the gaps of its dashes, nor where it was hidden: there the picture has no depth like that of the line.

@@ -9,6 +9,7 @@ layout(location = 1) in vec4 colour;
 layout(location = 2) in vec2 place;
 layout(location = 3) flat in uvec4 asked;  // of strokes that are alike: to look it up takes longer
 layout(location = 4) flat in uvec4 pattern;
+layout(location = 5) flat in uvec4 ends;  // of the middle of a piece, with what `asked` and `pattern` have room for
 layout(location = 0) out vec4 outColour;
 layout(location = 1) out uvec2 outNoFace;  // where a line hides what shows through
 
@@ -29,25 +30,14 @@ float weightOf(int at, uint flags) {
 // The weight from which on a pixel takes the depth: half of it is covered, and half of its colour new.
 float leastDeep(uint flags) { return max(weightOf(127, flags), 0.5) - exp2(-16); }
 
-// The place on the middle of a line where a pixel asks whether it is seen, the way to the next pixel, and how many there
-// are to both ends. At a joint `other` is the place before.
-struct Foot {
-  vec3 place, way;
-  float before, after;
-  bool isJoint;
-  vec3 other;
-  float halfWidth;
-};
-
 // Software drivers go through all kinds of strokes: so this stands once, for all of them.
 bool isWanted(Foot foot) {
   const float at = asksLines ? toCovered(foot.place, foot.way, foot.halfWidth) : 0;
   const bool isCovered = asksLines && at <= foot.halfWidth && at <= foot.after && -at <= foot.before;
-  bool seen = isSeen(foot.place, foot.way, foot.before, foot.after, foot.isJoint, foot.other, isCovered || !showsBehind);
+  bool isBelow;
+  bool seen = isSeen(foot, isCovered || !showsBehind, isCovered, at, isBelow);
   if (asksPainted) seen = seen && !isBehindPainted(foot.place, foot.way, foot.before, foot.after);
-  if (seen == showsHidden) return false;
-  const bool isBelow = isCovered && goesBelow(foot.place + foot.way * at, foot.way, foot.before + at, foot.after - at);
-  return !asksLines || isBelow == showsBehind;
+  return seen != showsHidden && (!asksLines || isBelow == showsBehind);
 }
 
 // The pixels that kelvor/raster/line.h steps over; below 0 where it leaves them out. Of two neighbours `isLesser` is the
@@ -153,12 +143,15 @@ float weighMask(uint a, out bool isSoft, inout Foot foot) {
 Thin thinNow() {
   if (!areThin) return thinAt(wordOf(stroke));
   const vec2 middle = uintBitsToFloat(asked.xy);
-  return Thin(0, 0, middle.x, middle.y, int(stroke << 16) >> 16, int(stroke) >> 16, asked.w, asked.x, asked.y, asked.z,
-              pattern.x, pattern.y, pattern.z, pattern.w, 0, 0);
+  const vec2 depths = areSolid ? uintBitsToFloat(pattern.xy) : vec2(0);
+  return Thin(depths.x, depths.y, middle.x, middle.y, int(stroke << 16) >> 16, int(stroke) >> 16, asked.w, asked.x,
+              asked.y, asked.z, pattern.x, pattern.y, pattern.z, pattern.w, 0, 0);
 }
 Piece pieceNow() {
   if (!arePieces) return pieceAt(wordOf(stroke));
-  return Piece(vec3[](vec3(0), vec3(0), vec3(0)), uintBitsToFloat(asked.x), asked.z, asked.y, 0, 0);
+  const vec4 from = uintBitsToFloat(pattern), to = uintBitsToFloat(ends);
+  const vec3 middle[] = vec3[](from.xyz, vec3(from.w, to.xy), vec3(to.zw, uintBitsToFloat(asked.w)));
+  return Piece(middle, uintBitsToFloat(asked.x), asked.z, asked.y, 0, 0);
 }
 
 void main() {

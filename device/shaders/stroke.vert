@@ -7,8 +7,11 @@ layout(location = 0) flat out uint outStroke;
 layout(location = 1) out vec4 outColour;
 layout(location = 2) out vec2 outPlace;  // wide: along the pattern, across the line; point: from its middle
 layout(location = 3) flat out uvec4 outAsked;  // of strokes that are alike, what their pixels ask
-layout(location = 4) flat out uvec4 outPattern;
+layout(location = 4) flat out uvec4 outPattern;  // of solid lines their depths
+layout(location = 5) flat out uvec4 outEnds;
 invariant gl_Position;  // passes find the depths of others
+
+const bool asks = (variant & 7u) != 0;  // the pixels of pieces, along their middle
 
 vec4 onScreen(vec2 at, float depth) {  // from the upper left corner of the picture
   return vec4((at - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1), depth, 1);
@@ -31,7 +34,7 @@ void main() {
   const uint stroke = words[firstStroke + uint(gl_VertexIndex) / 4u], kind = kindOf(stroke), a = wordOf(stroke);
   const int corner = gl_VertexIndex % 4;
   const uint c = a + uint(corner);
-  outStroke = stroke, outPlace = vec2(0), outAsked = uvec4(0), outPattern = uvec4(0);
+  outStroke = stroke, outPlace = vec2(0), outAsked = uvec4(0), outPattern = outEnds = uvec4(0);
   if (kind == ThinKind) {
     const Thin w = thinAt(a);
     placeThin(w, corner);
@@ -39,7 +42,8 @@ void main() {
       outStroke = (uint(w.along) & 0xFFFFu) | uint(w.across) << 16;
       outAsked = (w.flags & Smooth) != 0 ? uvec4(floatBitsToUint(vec2(w.m, w.dm)), 1, w.flags)
                                          : uvec4(w.error, w.slope, w.full, w.flags);
-      if (!areSolid) outPattern = uvec4(w.pattern, w.bits, w.scale, w.phase);
+      outPattern = areSolid ? uvec4(floatBitsToUint(vec2(w.z, w.dz)), 0, 0)
+                            : uvec4(w.pattern, w.bits, w.scale, w.phase);
     }
   } else if (kind == PieceKind) {
     const Piece p = pieceAt(a);
@@ -48,6 +52,11 @@ void main() {
     outColour = colourOf(corner < 2 ? p.from : p.to);
     outPlace = vec2(number(c + 12), float(p.flags >> (8 + corner) & 1u));
     if (arePieces) outAsked = uvec4(floatBitsToUint(p.width), p.flags, p.pattern, 0);
+    if (arePieces && asks) {
+      outAsked.w = floatBitsToUint(p.middle[2].z);
+      outPattern = floatBitsToUint(vec4(p.middle[0], p.middle[1].x));
+      outEnds = floatBitsToUint(vec4(p.middle[1].yz, p.middle[2].xy));
+    }
   } else if (kind == DiscKind) {
     const float size = number(a + 3);
     const vec2 place = vec2(corner == 1 || corner == 2, corner > 1) * size;
