@@ -113,6 +113,14 @@ bool LocateSink::wideSegment(const Vec3f& a, const Vec3f& b, const ViewMargin& m
   return !(codeA && codeB && !cutSegment(codeA, distancesA, codeB, distancesB)) && segment(a, b);
 }
 
+// Whether the line ends before all that is searched, which it leaves behind its end.
+bool LocateSink::endsBefore(const Vec3f& from, const Vec3f& end) const {
+  const auto& locate = context_->locate;
+  if (context_->renderState->def.perspective && !(from.z < 0 && end.z < 0)) return false;
+  const Vec2f at = seen(*context_, end), way = at - seen(*context_, from);
+  return dot(Vec2f{locate.aperture.x, locate.aperture.y} - at, way) > locate.reach * length(way);
+}
+
 void LocateSink::lines(const LineSet& set) {
   const Vec3f* points = inView(set.points, view_);
   // What is wide is found wherever it is painted; the nearest middle still wins.
@@ -122,8 +130,15 @@ void LocateSink::lines(const LineSet& set) {
                                 ? pixelMargin(*context_->renderState, context_->halfWidth())
                                 : ViewMargin{};
   if (!isNear(set.points.size(), points, margin)) return;
+  // A margin reaches beyond the ends of a line, too, where nothing is painted unless another piece is joined to it.
+  const size_t last = set.points.size() - 1;
+  const bool hasEnds = margin.everywhere > 0 && !options_->outlineMode && !options_->deferPolygons && !set.indices &&
+                       !(set.flags & LineFlag::Segments) && points[0] != points[last];
   forEachSegment(set, [&](size_t i, size_t j) {
-    if (!(codes_[i] & codes_[j])) wideSegment(points[i], points[j], margin);
+    if (codes_[i] & codes_[j]) return;
+    if (hasEnds && i == 0 && endsBefore(points[j], points[i])) return;
+    if (hasEnds && j == last && endsBefore(points[i], points[j])) return;
+    wideSegment(points[i], points[j], margin);
   });
 }
 

@@ -17,6 +17,7 @@ class LocateSink : public Sink {
   bool segment(const Vec3f& a, const Vec3f& b);
   // The same for one that may lie beside the aperture, by no more than the margin.
   bool wideSegment(const Vec3f& a, const Vec3f& b, const ViewMargin& margin);
+  bool endsBefore(const Vec3f& from, const Vec3f& end) const;
   // What the edges of faces reach beyond these where they are painted.
   ViewMargin edgeMargin() const;
   // `normals` are those of the corners, or null.

@@ -82,6 +82,16 @@ TEST_F(Locate, findsWideLinesWhereTheyArePainted) {
     rd_bookmark(scene.view, 0, 0);
     EXPECT_EQ(find(30, y, 1) == line, picture.at(30, y) != seenWhite) << y;
   }
+  for (const int x : {5, 11, 49, 55}) {
+    rd_bookmark(scene.view, 0, 0);
+    EXPECT_EQ(find(x, 20, 1) == line, picture.at(x, 20) != seenWhite) << x;
+  }
+  // The outside of a turn is painted.
+  const double turn[] = {10, 40, 0, 40, 40, 0, 40, 10, 0};
+  scene.element(rd_defineMatSymb(red, red, 12, 0), [&](RDElement* e) { rd_addLineStrip(e, 3, turn); });
+  EXPECT_NE(scene.paint().at(43, 43), seenWhite);
+  rd_bookmark(scene.view, 0, 0);
+  EXPECT_NE(find(43, 43, 1), nullptr);
 }
 
 TEST_F(Locate, findsSurfacesByTheirWideEdgesWhereASectionCutsThem) {
