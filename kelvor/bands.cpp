@@ -17,9 +17,9 @@
 namespace kelvor {
 namespace {
 
-constexpr size_t worthPreparing = 128;         // faces of a draw
-constexpr size_t fewItems = 16, fewFaces = 4;  // of a batch, and of a draw in it, that waits on one core
-constexpr float largeWork = 5000;              // ns: a clearing for which others wait there
+constexpr size_t worthPreparing = 128;  // faces of a draw
+constexpr size_t fewFaces = 4;          // of a draw that waits on one core
+constexpr float largeWork = 5000;       // ns: a clearing for which others wait there
 constexpr float faceWork = 60, preparedWork = 150, lineWork = 60, maskWork = 50, glyphWork = 300;  // ns
 
 int rowOf(float y, int low, int high) { return !(y > float(low)) ? low : y >= float(high) ? high : int(y); }
@@ -67,7 +67,7 @@ bool Bands::hasMemory() {
 // Whether there are draws that wait on one core, where this one does not.
 bool Bands::othersWait() const { return !several_ && current_ && !current_->empty(); }
 void Bands::paintOthers() {
-  if (othersWait()) settle();
+  if (othersWait()) paintAll();
 }
 
 // Whether late draws go on in items that this batch paints.
@@ -102,6 +102,11 @@ void Bands::keepOthersBusy() {
 
 void Bands::settle() {
   if (late_.refersToTextures || late_.refersToMasks) endLate();
+  paintAll();
+}
+
+// Late draws stay.
+void Bands::paintAll() {
   if (!current_ || (current_->empty() && !inFlight_)) return;
   Crew& crew = Crew::ofProcess();
   if (inFlight_) crew.finish();
@@ -423,7 +428,7 @@ struct Bands::ToPixels {
 };
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
-  if (othersWait() && faces.count <= fewFaces && current_->items.count < fewItems) waits_ = canWait();
+  if (!several_ && faces.count <= fewFaces) waits_ = canWait();
   if (waits_ && !isLate_ && several_) {
     if (faces.count >= worthPreparing ? addPrepared(kept, given, load, faces) : addSmall(kept, given, faces)) return;
   }

@@ -1,6 +1,6 @@
 // Draws on their way to the pixels. With several cores they wait in batches, which are painted band by band: each band
 // of rows by one thread, its items in their order, so that the picture comes out the same. On one core only
-// characters, wide lines and the first few that fill large parts do so: their pixels stay in the cache.
+// characters, wide lines and draws of a few faces, which may be large, do so: their pixels stay in the cache.
 #pragma once
 
 #include <cstddef>
@@ -128,6 +128,7 @@ class Bands final : public Waiting {
   bool othersWait() const;
   bool sharesLate() const;
   void paintOthers();
+  void paintAll();
   bool hasMemory();
   void handOver();
   void keepOthersBusy();

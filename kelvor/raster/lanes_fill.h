@@ -459,6 +459,24 @@ void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixel
   if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, p.block.at[0], painted);
 }
 
+// How many columns are hidden after a block at `column`, in whole blocks: those of many faces mostly are. No depth of
+// the row is beyond the limits.
+inline int hiddenAfter(const KelvorDrawState& s, const Run<float>& run, Floats column, const float* depth,
+                       int columns) {
+  const float a = run.left.z, b = run.right.z, factor = a == b ? 0 : run.factor, testOffset = s.depthTestOffset;
+  int hidden = 0;
+  for (; hidden + lanes <= columns; hidden += lanes) {
+    column += float(lanes), depth += lanes;
+    const Floats t = (column - run.left.x) * factor, z = a * (1 - t) + b * t;
+    if (any(z + testOffset >= load<Floats>(depth))) break;
+  }
+  return hidden;
+}
+
+// Whether columns of which nothing can be seen are looked for: small faces gain nothing.
+template <Features F, int rows, class Plane>
+constexpr bool isCut = rows == 1 && F.stencil == Stencil::None && !std::is_same_v<Plane, Clipped>;
+
 // Paints the spans of `rows` rows, from the k-th on, which is row y.
 template <Features F, int rows, class Plane>
 void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked asked, const Spans<F, Plane>& spans,
@@ -504,6 +522,12 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
           texel.channel[3] = Coverage{s}(between(a[0], b[0], share), between(a[1], b[1], share));
         paint<F>(s, asked, run, Pixels<rows>{block, seen, p.z, share}, texel);
       }
+    } else if constexpr (isCut<F, rows, Plane>) {
+      if (run.inside) {
+        const int left = widest - after - lanes;
+        const int hidden = hiddenAfter(s, run, column, s.target.depth + block.at[0], left);
+        after += hidden, column += float(hidden), rest -= hidden;
+      }
     }
     column += float(columnsOf<rows>), rest -= columnsOf<rows>;
     if (count == 0 || (count < mostTextured && after + columnsOf<rows> < widest)) continue;
@@ -542,8 +566,9 @@ template <Features F, class Plane, int rows>
   const Plane plane{s};
   if constexpr (F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
     if (paintPicture<F>(s, plane, f, asked)) return;
-  // Small ones gain nothing.
-  constexpr bool isCut = rows == 1 && F.stencil == Stencil::None && !std::is_same_v<Plane, Clipped>;
+  // Rows of a band are at hand, others come from far.
+  constexpr int near = 1 << 16;  // pixels
+  const bool expects = rows == 1 && (s.clip.bottom - s.clip.top) * s.target.width > near;
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {
@@ -551,14 +576,14 @@ template <Features F, class Plane, int rows>
       if constexpr (F.stencil == Stencil::None)
         if (spans.areHidden(s.target, top, s.depthTestOffset)) continue;
       spans.mix(f, f.band[i]);
-      if constexpr (isCut) spans.keepWithin(plane);
+      if constexpr (isCut<F, rows, Plane>) spans.keepWithin(plane);
       const int count = std::min(last - top, lanes);
       if constexpr (rows > 1)
         for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), spans.from()[k], spans.to()[k]);
       for (int k = 0; k < count; k += rows) {
         if (rows > 1 || spans.from()[k] < spans.to()[k]) paintRows<F, rows>(s, plane, f, asked, spans, k, top + k);
-        const int later = top + k + 5;  // it comes from far, and lies much like this one
-        if (rows == 1 && later < s.clip.bottom) expect<F>(Row(s.target, later), spans.from()[k], spans.to()[k]);
+        const int later = top + k + 5;  // which lies much like this one
+        if (expects && later < s.clip.bottom) expect<F>(Row(s.target, later), spans.from()[k], spans.to()[k]);
       }
     }
   }
