@@ -121,10 +121,11 @@ struct GivesBack {
 
 // Items with their draws, and copies of what these point to.
 struct DrawnItems {
-  static constexpr size_t mostItems = 1 << 16, mostDraws = 4096;
+  static constexpr size_t mostDraws = 4096;
   static constexpr size_t extraBytes = 512 << 10;  // patterns, discs and textures
 
-  const size_t size;  // of the items, in bytes
+  const size_t size;                                 // of the items, in bytes
+  const size_t mostItems = size / 24 & ~size_t(15);  // the smallest ones are larger
   const std::unique_ptr<std::byte, GivesBack> memory{GivesBack::take(ItemList::sizeFor(size, mostItems) + extraBytes)};
   ItemList items;
   std::byte* const extras = memory.get() + ItemList::sizeFor(size, mostItems);
