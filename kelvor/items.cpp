@@ -110,19 +110,18 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
                             bool closed) {
   const float half = state.lineWidth * 0.5f, reach = half + 2;
   const size_t n = places.size();
-  WidePieces line;
-  line.setStyle(half);
-  line.reset(true);
-  if (closed) line.resetClosed(places[n - 2], places[n - 1], places[1]);
-  WidePieces::Pieces pieces;
+  line_.setStyle(half);
+  line_.restartPattern();
+  line_.reset(true);
+  if (closed) line_.resetClosed(places[n - 2], places[n - 1], places[1]);
   for (size_t i = 1; i < n; ++i) {
     const Vec3f &a = places[i - 1], &b = places[i], *const next = i + 1 < n ? &b + 1 : closed ? &places[1] : nullptr;
-    line.add(a, b, next, half, pieces);
+    line_.add(a, b, next, half, pieces_);
     const auto [low, high] = std::minmax({a.y, b.y, next ? next->y : b.y});  // joints reach into the next segment
     if (high + reach < float(state.clip.top) || low - reach > float(state.clip.bottom)) continue;
-    add(draw, state, pieces.quad, state.clip);
-    if (!pieces.joins) continue;
-    for (const auto& triangle : pieces.joint)
+    add(draw, state, pieces_.quad, state.clip);
+    if (!pieces_.joins) continue;
+    for (const auto& triangle : pieces_.joint)
       if (!liesBetweenPixels(triangle)) add(draw, state, triangle, state.clip);
   }
 }

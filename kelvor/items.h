@@ -153,6 +153,8 @@ class PiecePainter {
 
  private:
   void paintWaiting(const Draw& draw, const KelvorDrawState& state);
+  WidePieces line_;  // of the strip that is added
+  WidePieces::Pieces pieces_;
   LinePieces waiting_;
   SettledColumns settled_;
 };
