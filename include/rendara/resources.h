@@ -1,8 +1,9 @@
 /* What elements are drawn with: symbologies, line and fill textures, materials, gradients, colour tables, lights; and
    the tone mapping of images. Packed colours have the bytes red, green, blue, transparency from the low byte up; other
    colours are three floats; points and directions three doubles.
-   Transparency 0 is opaque, 255 invisible. What is in between takes up to a sixth of the light even at 254. Of several
-   such things behind each other the nearest shows its colour, the others hardly. */
+   Transparency 0 is opaque, 255 invisible; edges are opaque, see the modes in view.h. What is in between takes up to a
+   sixth of the light even at 254. Of several such things behind each other the nearest shows its colour, the others
+   hardly. */
 #ifndef RENDARA_RESOURCES_H
 #define RENDARA_RESOURCES_H
 
@@ -94,11 +95,12 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
 /* Up to 16 pairs of lengths, dash and gap, in pixels, or in units of the world for lines with world widths. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
-/* Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open, as those of wide dashed
-   lines without finishes are: give these a join. A mitre is cut off where it would reach farther than at a turn by
-   `limit_angle`, in radians, at most 2.1: pass that for the longest. A round join is a soft curve, at sharp turns
-   flatter than a circle: where it counts put a round dot there. Smooth transparent lines with finishes have one colour;
-   others are darker where they lie over themselves, as between short segments. */
+/* Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open beside a cap. Without
+   either a line has no finishes: its turns are filled, unless it is wide and dashed: give that a join. A mitre is cut
+   off where it would reach farther than at a turn by `limit_angle`, in radians, at most 2.1: pass that for the longest.
+   A round join is a soft curve, at sharp turns flatter than a circle: where it counts put a round dot there. Smooth
+   transparent lines with finishes have one colour; others are darker where they lie over themselves, as between short
+   segments. */
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 /* A texture that is as high as the line is wide, and repeats along it. */
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -229,7 +231,8 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
    Like a camera, a view sets its exposure once a light casts shadows or is brighter than 1: to what its lights would
    give to grey things all over the view, without shadows. So lamps in other rooms darken the picture, and the same face
    is lighter in one view than in another. To hold the exposure while the view moves or lamps are switched, pass what
-   rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one.
+   rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one; viewlets have the
+   exposure of their parent: pass it what one of them gives.
    Where white shall look white, and shadows not black, begin with this, and with materials like the first line's:
      rd_defineRenderDefaults(0, 0, 0.8, 0.2, 10, 0, 0, 0, 0);     diffuse and ambient light, no highlights
      const float sun[] = {1, 1, 1}, sky[] = {0.8f, 0.8f, 0.8f};

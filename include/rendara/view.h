@@ -86,10 +86,10 @@ RD_API int32_t rd_haveViewlet(RDView* view, RDView* viewlet);
 RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
 /* View definition and scrolling. A definition returns what has changed since the last frame: 0 nothing; 110 the picture
-   only moved, and rd_scroll shows it; 111 the eye moved, 112 the view turned, 113 anything else, also a move before a
-   backdrop; 114 too deep for perspective, over 100,000 times the width of its far side, and now parallel; 15 refused,
-   as are all views below 0.0032 units, mirrored ones and those with the near side behind the far one; 12 an open frame
-   has to end first. After all but 0 and 110 paint anew. */
+   only moved, and rd_scroll shows it, that of a viewlet a whole paint of its parent; 111 the eye moved, 112 the view
+   turned, 113 anything else, also a move before a backdrop; 114 too deep for perspective, over 100,000 times the width
+   of its far side, and now parallel; 15 refused, as are all views below 0.0032 units, mirrored ones and those with the
+   near side behind the far one; 12 an open frame has to end first. After all but 0 and 110 paint anew. */
 
 /* Three corners of the far side of what is seen (bottom left, bottom right, top left, as the eye sees them) and the
    near corner in front of the first. `fraction` is the size of the near side, 1 in a parallel view, which sees a
@@ -131,11 +131,14 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    marked pixels as they are. In an open frame rd_viewPhong does nothing; the others stay, but after rdi_overlay they
    end with the frame.
    With edges, and in hidden-line display, lines are seen in their whole width where their middle is, over all that lies
-   beside it, and nowhere else: a street that has covers or signs on it should be a shape there, not a wide line. In
-   plans whose list has attribute 1 lines and smooth texts lie over the areas of their plane, and over each other as
-   they were assigned. Glass and icons end that: of lines before them, nearer areas that follow hide single pixels.
-   Lines are smooth in all displays, edges of solids and meshes in wireframe display alone. To smooth these too, paint a
-   view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
+   beside it, and nowhere else: a street that has covers or signs on it should be a shape there, not a wide line. Behind
+   a slanting face an edge shows through while it is nearer to the face than the size of a pixel. Edges of areas and
+   solids are opaque, however transparent their line is; those of an invisible line are left out, except in hidden-line
+   display and where rd_setEdgeStyle gives a colour. In plans whose list has attribute 1 lines and smooth texts lie
+   over the areas of their plane, and over each other as they were assigned. Glass and icons end that: of lines before
+   them, nearer areas that follow hide single pixels. Lines are smooth in all displays, edges of solids and meshes in
+   wireframe display alone. To smooth these too, paint a view twice as large with rd_setRasterLineScale(view, 2), and
+   take the mean of each four pixels. */
 
 /* Lines, and fills without light. Flag 1: fills have their outline. Without it they have one where either the fill or
    the line is transparent, not both, and none in plans whose list has attribute 1 or 0x200. An outline in the colour of
@@ -149,8 +152,9 @@ RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The edges that are seen, on faces in the colour of the paper. Areas are faces, too: arrows of dimensions are hollow,
    unless they have an rd_defineBlankMatSymb. Flag 1: faces in their colours, edges in the grey that shows best on them,
-   which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Solids that run into each other have
-   no edge there: let them end where they meet. */
+   which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Flags 4 and 8: a face that its
+   texture cuts out, such as a tree, has the outline of what is left. Solids that run into each other have no edge
+   there: let them end where they meet. */
 RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The attributes that rd_setViewAttributes explains. */
 RD_API uint32_t rd_getViewAttributes(RDView* view);
@@ -511,7 +515,8 @@ RD_API int32_t rd_copyImageColorTable(RDView* view, uint32_t* destination);
 RD_API int32_t rd_calcLuminanceValues(RDView* view);
 /* The exposure of the last picture. Returns whether it is known. */
 RD_API int32_t rd_getLuminanceValues(RDView* view, float* log_average, float* white);
-/* Sets the exposure of the next picture; a white of 0 lets the view measure again. Returns whether it is known. */
+/* Sets the exposure of the next picture; a white of 0 lets the view measure again. Returns whether it is known.
+   Viewlets take this and rd_setLuminanceExposure from their parent: set both there. */
 RD_API int32_t rd_setLuminanceValues(RDView* view, float log_average, float white);
 /* Pictures brighter by a power of two, from -4 to 4, their bright parts less; others change nothing. For views that set
    their exposure. */
