@@ -60,6 +60,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float alpha) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
+  void clearMarks(uint32_t bits) override;
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
   std::unique_ptr<PausedLines> takePaintedLines() override;
@@ -68,7 +69,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   void beginScene() override { resumeLines(std::move(shown_)); }
   void keepMargin(const Rect& area, const Rect& around) override;
   void putMarginBack() override;
-  void beginOwnDepth() override;
+  void beginOwnDepth(bool keepsOld) override;
   void endOwnDepth() override;
 
   void points(const PointArray& points, const uint8_t* colours, bool transform) override;

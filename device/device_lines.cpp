@@ -143,7 +143,7 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
-  const bool isLine = !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
+  const bool isLine = run.isLine();
   const RDRenderState& state = *context_->renderState;
   const bool asks = isLine ? linesAsk() : textsAsk();
   if (asks && !colourWrite_) return;

@@ -38,6 +38,7 @@ bool DeviceGlib::meetSteps(const device::DrawKind& kind, size_t vertices, AddFac
 }
 
 bool DeviceGlib::comeBetweenFaces() {
+  if (context_->lineOrder == LineOrder::Marked) return true;
   if (pass_ != Pass::InOrder) return followsLines();
   const auto drawsAlone = [](const device::DrawKind& kind, const device::FaceBatch& faces) {
     return faces.lit() || kind.texture.texture;

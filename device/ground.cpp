@@ -79,19 +79,29 @@ void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
   fill(area, draw);
 }
 
-void DeviceGlib::beginOwnDepth() {
+void DeviceGlib::clearMarks(uint32_t bits) {
+  if (!frame_) return;
+  completePicture();
+  gpu::Draw draw;
+  draw.vertex = &device::screen::farthest;
+  draw.depth.stencil = true, draw.depth.writeMask = uint8_t(bits);
+  draw.depth.front.pass = draw.depth.back.pass = gpu::StencilOp::Zero;
+  fill(RDGlib::wholePicture, draw);
+}
+
+void DeviceGlib::beginOwnDepth(bool keepsOld) {
   if (!frame_) return;
   completePicture();
   gpu::TextureRef& kept = frame_->keptDepth;
   if (!kept) kept = device_->texture(gpu::infoOf(*frame_->depth));
   ownDepth_ = kept && device_->copy(*kept, 0, 0, *frame_->depth, frame_.all());
   if (!ownDepth_) return frame_.missDraw();
-  device_->clear({{}, frame_->depth.get()}, frame_.all(), {}, 0.0f);
+  if (!keepsOld) device_->clear({{}, frame_->depth.get()}, frame_.all(), {}, 0.0f);
 }
 
 void DeviceGlib::endOwnDepth() {
   if (!ownDepth_ || !frame_) return;
   completePicture();
-  device_->copy(*frame_->depth, 0, 0, *frame_->keptDepth, frame_.all());
+  device::screen::copyDepths(*device_, *frame_->keptDepth, *frame_->depth, frame_.all(), device::screen::Depths::Same);
   ownDepth_ = false;
 }

@@ -9,11 +9,6 @@
 
 namespace device {
 
-static constexpr uint32_t ownDepthCode[] = {
-#include "device/shaders/own_depth.frag.inc"
-};
-static constexpr gpu::Shader ownDepthShader{"own_depth.frag", ownDepthCode};
-
 void Volumes::add(const FaceSet& set) {
   const auto corners = size_t(set.kind);
   for (size_t k = 0; k + corners <= set.indexCount; k += corners) {
@@ -36,12 +31,9 @@ bool Volumes::copyDepths(const DeviceFrame& frame, std::span<const gpu::Draw> mi
   gpu::Texture* const counts = frame.scratch->on(*device_, DeviceScratch::Volumes);
   if (copied_ || !counts) return copied_;
   const gpu::Area all{0, 0, frame.width, frame.height};
-  gpu::Draw depths;
-  depths.vertex = &screen::vertex, depths.pixel = &ownDepthShader, depths.count = 3;
-  depths.textures[0].texture = frame.depth.get(), depths.targets.depth = counts;
-  depths.viewport = all, depths.blend = gpu::Blend::NoColour;
-  depths.depth.test = depths.depth.write = true, depths.depth.compare = gpu::Compare::Always;
-  if (!device_->draw(depths) || !device_->clear({{}, counts}, all, {}, {}, uint8_t(0))) return false;
+  if (!screen::copyDepths(*device_, *frame.depth, *counts, all, screen::Depths::InScene) ||
+      !device_->clear({{}, counts}, all, {}, {}, uint8_t(0)))
+    return false;
   for (gpu::Draw draw : missing) {
     draw.targets = {{}, counts}, draw.blend = gpu::Blend::NoColour;
     draw.depth = {.test = true, .write = true};
@@ -89,9 +81,6 @@ void Volumes::limitToLight(const DeviceFrame& frame, gpu::Draw& draw) const {
   limit(frame, draw, gpu::Compare::GreaterEqual);
 }
 
-void Volumes::addFamilies(std::vector<gpu::DrawFamily>& all) {
-  all.push_back({.vertex = screen::vertex, .pixel = ownDepthShader, .depth = true, .blend = gpu::Blend::NoColour});
-  addPlaceFamilies(all);
-}
+void Volumes::addFamilies(std::vector<gpu::DrawFamily>& all) { screen::addDepthFamilies(all), addPlaceFamilies(all); }
 
 }  // namespace device

@@ -136,6 +136,7 @@ struct PaintWalk {
   bool begun = false;            // its background is there
   bool done = false;             // it came to the end of the queue, as it was then
   int32_t frontLayer = 0;        // the nearest that something was painted in, while there are shadows
+  bool followsLines = false;     // something came after lines that wait for the soft pass
   LaterPasses later;
   std::unique_ptr<PausedLines> lines;    // that waited for the rest of it when it was stopped
   std::unique_ptr<PausedLines> painted;  // that are there, as long as later passes have to come

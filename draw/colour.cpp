@@ -234,10 +234,8 @@ bool blendsNormals(const RDDrawContext& context) {
   return !context.vectorMode && context.shadowPass != ShadowPass::Volume && context.glib->lightsInMerge();
 }
 
-// Where shadows are painted light by light, what they do not fall on waits until all have shone on the rest.
-static bool lightsCome(const RDDrawContext& context) {
-  return (context.shadowPass || context.shadowSlot) && !(context.glib && context.glib->lightsInMerge());
-}
+// What no shadows fall on waits until all lights have shone on the rest.
+static bool lightsCome(const RDDrawContext& context) { return context.lineOrder != LineOrder::AsDrawn; }
 
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material) {
   const RDRenderState& view = *context.renderState;

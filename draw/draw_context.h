@@ -64,10 +64,19 @@ struct PassSwitches {
   uint32_t requests[4] = {};
 };
 
+// When lines come, and texts.
+enum class LineOrder : uint8_t {
+  AsDrawn,
+  AfterLight,  // in a pass after that of the areas, which have all their light then
+  Marked,      // all come in their order, and leave nothing but marks where areas cover lines
+  Kept         // after the light, but for what is marked of the lines
+};
+
 // What belongs to one pass of a frame.
 struct PaintPass {
   uint32_t passKind = PassKind::None, shadowPass = ShadowPass::None;
   uint32_t deferredPass = 0, shadowSlot = 0;
+  LineOrder lineOrder = LineOrder::AsDrawn;
   bool meterPass = false;
   DamageRecord* damageRecord = nullptr;
   PassSwitches pass;

@@ -66,6 +66,8 @@ struct GlyphRun {
   std::span<const Vec3f> x, y;    // how their units run: one for all characters, or one for each
 
   size_t frameOf(size_t i) const { return x.size() > 1 ? i : 0; }
+  // Of a line with places of its own in depth.
+  bool isLine() const { return !shapes.empty() && !shapes[0]->middle.ends.empty(); }
   // Whether characters, or the area of a line, lie deeper at one place than at another.
   bool slopes() const {
     const auto leadsAway = [](const Vec3f& way) { return way.z != 0; };

@@ -93,6 +93,7 @@ enum : uint32_t {
 namespace StencilBit {
 enum : uint32_t {
   Lit = 0x1,        // reached by the light that is added next
+  Covered = 0x1,    // when all are there: by areas, which lie over lines that came before them
   Edges = 0x2,      // of the element being drawn, which its faces leave out
   Marked = 0x4,     // by hidden-line display, for modes with KeepMarked
   BlankArea = 0x8,  // what lies over the blank areas of an element

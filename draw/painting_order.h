@@ -2,8 +2,8 @@
 //
 // 1. A list is painted in one of three ways: see ListOrder. What is nearer hides what is behind it, but in turn.
 // 2. In a plane what comes later lies over what came before. By depth texts lie over all else there, whichever came
-//    first, and what one sees through over all that is solid. Lines and points lie over all areas that have shadows:
-//    all lights shine on these first.
+//    first, and what one sees through over all that is solid. With shadows all lights shine on the areas first, and
+//    lines leave out what of them is marked as covered: see fx/line_order_sink.h.
 // 3. In displays with edges areas, icons and pictures come first in each plane: lines lie over them, whichever came
 //    first, and so do the texts of sorted plans, by turns with the lines. Characters without soft sides are areas, and
 //    so are points. In turn nothing waits.

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int32_t partsDiffer = -16;
-constexpr int32_t transparentPass = 2;
+constexpr int32_t softPass = 1, transparentPass = 2;
 constexpr float invisible = 0.003f;  // below this opacity nothing is drawn
 
 // The material that says how transparent a fill is.
@@ -195,6 +195,7 @@ int32_t RDDrawContext::choosePasses() {
     if (edgesOn && !view.hiddenLineDisplay && !(view.edge.visibleOptions & EdgeOption::Colour)) p.outline = 0;
   }
   if (shadowPass > ShadowPass::Ambient) p.line = p.text = 0;
+  if (lineOrder == LineOrder::Marked) p.line = p.line == -softPass, p.text = 0;
   if (shadowPass == ShadowPass::Volume) {
     if ((ofFill && !ofFill->optionClear) || codes.fillAlpha < view.shadowOpacity)
       p.raster = p.filledOutline = p.fill = p.visibleEdges = p.hiddenEdgeDefault = 0;

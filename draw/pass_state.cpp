@@ -23,7 +23,8 @@ Pass PassState::pass(bool asks) const {
   if (drawsDepthAlone() && depthTest_) return Pass::Depths;
   const bool leavesDepth = depthWriteFlag || !colourWrite_ || keepsTogether;
   const bool keepsPlace = look_.transparent || (blends() && context_->keepsOrder());
-  return depthTest_ && leavesDepth && (asks || !keepsPlace) ? Pass::Solid : Pass::InOrder;
+  const bool marksInOrder = context_->lineOrder == LineOrder::Marked;
+  return depthTest_ && leavesDepth && !marksInOrder && (asks || !keepsPlace) ? Pass::Solid : Pass::InOrder;
 }
 
 bool PassState::linesAsk() const { return depthTest_ && (equalDepthPass_ || context_->renderState->linesWait()); }
@@ -77,7 +78,7 @@ void PassState::setupStencil(uint32_t bits, int flags) {
   stencilMode_ = true;
   const auto kept = uint8_t(flags & Within ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
   const uint8_t set = flags & Sets ? mark : 0;
-  const bool marksFailed = !(bits & (StencilBit::Edges | StencilBit::Marked));
+  const bool marksFailed = !(bits & (StencilBit::Covered | StencilBit::Edges | StencilBit::Marked));
   stencilTest_ = {kept, uint8_t(kept & 0xF0)};
   stencilPass_ = {mark, set};
   stencilFail_ = marksFailed ? stencilPass_ : StencilChange();

@@ -86,8 +86,9 @@ class RDGlib {
                               float /*alpha*/) {}
   // What was drawn there lies farthest away from now on; only where the stencil has all the bits.
   virtual void clearDrawnDepth(const Rect& /*area*/, uint32_t /*bits*/) {}
-  // What is drawn between them is hidden by nothing that was there before, and leaves the depths as they were.
-  virtual void beginOwnDepth() {}
+  // What is drawn between them leaves the depths as they were, and is hidden by nothing that was there before, unless
+  // it keeps the old ones, too.
+  virtual void beginOwnDepth(bool /*keepsOld*/ = false) {}
   virtual void endOwnDepth() {}
 
   // See-through areas follow: they are to show under the soft edges of lines that were drawn.
@@ -107,6 +108,7 @@ class RDGlib {
   virtual void endStencil(int /*bits*/) {}
   virtual void addStencilBits(uint32_t) {}
   virtual void removeStencilBits(uint32_t) {}
+  virtual void clearMarks(uint32_t /*bits*/) {}
 
   // Makes what shadows need. False without the memory for it: then there are none.
   virtual bool castsShadows() { return false; }

@@ -9,8 +9,8 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 
-OwnDepth::OwnDepth(const RDView& view) : glib_(view.drawContext.glib) {
-  if (glib_) glib_->beginOwnDepth();
+OwnDepth::OwnDepth(const RDView& view, bool keepsOld) : glib_(view.drawContext.glib) {
+  if (glib_) glib_->beginOwnDepth(keepsOld);
 }
 OwnDepth::~OwnDepth() {
   if (glib_) glib_->endOwnDepth();

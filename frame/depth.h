@@ -6,10 +6,11 @@
 class RDGlib;
 struct RDView;
 
-// What is drawn in its time is hidden by nothing that was there before, and leaves the depths as they were.
+// What is drawn in its time leaves the depths as they were, and is hidden by nothing that was there before, unless it
+// keeps the old ones, too.
 class OwnDepth {
  public:
-  explicit OwnDepth(const RDView& view);
+  explicit OwnDepth(const RDView& view, bool keepsOld = false);
   ~OwnDepth();
   OwnDepth(const OwnDepth&) = delete;
   OwnDepth& operator=(const OwnDepth&) = delete;

@@ -31,8 +31,8 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
   sink_ = painter();
   if (mode == FxMode::Locate) sink_ = &locate_;
   if (mode == FxMode::Vectors) sink_ = &vectors_;
-  for (Sink* sink : {static_cast<Sink*>(&kelvor_), static_cast<Sink*>(&device_), static_cast<Sink*>(&marks_), sink_,
-                     static_cast<Sink*>(&shadows_)})
+  for (Sink* sink : {static_cast<Sink*>(&kelvor_), static_cast<Sink*>(&device_), static_cast<Sink*>(&marks_),
+                     static_cast<Sink*>(&lineOrder_), sink_, static_cast<Sink*>(&shadows_)})
     sink->bind(context, &options);
   if (!context) return;
   if (paints() && context->glib) context->glib->beginFrame(context);
@@ -119,6 +119,7 @@ void RDFXImp::shadowFinalPass(LightRecord* light) {
 
 void RDFXImp::endShadows() {
   if (!context_ || !context_->glib) return;
+  lineOrder_.begin();
   enterShadowPass(ShadowPass::None);
   context_->glib->endShadows();
 }

@@ -16,6 +16,7 @@
 #include "fx/device_sink.h"
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
+#include "fx/line_order_sink.h"
 #include "fx/locate.h"
 #include "fx/marking_sink.h"
 #include "fx/mesh_sets.h"
@@ -208,14 +209,15 @@ class RDFXImp final : public RDFX {
   // Where the primitives of a paint go.
   Sink* painter() {
     Sink* const plain = context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_;
-    if (!context_ || !context_->markMode) return plain;
-    marks_.paintInto(*plain);
-    return &marks_;
+    if (!context_) return plain;
+    if (context_->lineOrder >= LineOrder::Marked) return lineOrder_.paintInto(*plain), &lineOrder_;
+    return context_->markMode ? marks_.paintInto(*plain), &marks_ : plain;
   }
 
   KelvorSink kelvor_;
   DeviceSink device_;
   MarkingSink marks_;
+  LineOrderSink lineOrder_;
   LocateSink locate_;
   VectorSink vectors_;
   ShadowSink shadows_;

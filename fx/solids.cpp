@@ -9,7 +9,11 @@ bool RDFXImp::isPlain(const RingSurface& surface) const {
          !surface.texCoords && !context_->fillTexture && !options.texture;
 }
 
+// Solids hardly lie in a plane with lines.
+static bool maySkipSolids(const RDDrawContext* context) { return context && context->lineOrder == LineOrder::Marked; }
+
 void RDFXImp::cone(const ConeSet& given) {
+  if (maySkipSolids(context_)) return;
   draw([&] {
     ConeSet set = given;
     if (set.rings[0].segments < set.rings[1].segments) {
@@ -27,7 +31,7 @@ void RDFXImp::cone(const ConeSet& given) {
 }
 
 void RDFXImp::ringStack(const RingStack& stack) {
-  if (stack.rings.size() < 2) return;
+  if (stack.rings.size() < 2 || maySkipSolids(context_)) return;
   draw([&] {
     options.transformPoints = false;
     if (paints()) selectDrawState(false, stack.normals);

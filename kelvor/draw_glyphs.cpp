@@ -17,7 +17,7 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     if (!context_ || !vertices_.count || !setClip()) return;
     seen_.read(*context_);
     project();
-    const bool isText = run.shapes[0]->middle.ends.empty();
+    const bool isText = !run.isLine();
     const bool waits = isText ? keepsTexts() : linesAsk() && !waiting_.lines.strokes.isFull();
     const int kind = waits ? Lines : Soft | (run.slopes() ? Slopes : 0) | (isText ? Texts : 0);
     if (!glyphs_.place(run, seen_.projection, draw_.state.clip, isText || !waits)) return;

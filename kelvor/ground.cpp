@@ -90,14 +90,22 @@ void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
   tiles_ ? tiles_->change(within(area), clearDrawn) : clearDrawn(within(area));
 }
 
-void RDKelvor::beginOwnDepth() {
+void RDKelvor::clearMarks(uint32_t bits) {
+  endLines();
+  settle();
+  if (!target_.stencil) return;
+  uint8_t* const first = target_.stencil + target_.first();
+  std::for_each(first, first + size_t(target_.width) * size_t(target_.height), [bits](uint8_t& m) { m &= ~bits; });
+}
+
+void RDKelvor::beginOwnDepth(bool keepsOld) {
   endLines();
   float* const aside = depthAside_.of(target_, [this] { settle(); });
   if (!aside || !target_.depth) return;
   kelvor::Clearing& change = ownDepth_.emplace();
   change.area = areaOf(target_);
   change.ground = kelvor::Ground::SetAside, change.depthAside = aside;
-  change.depth = true, change.emptyDepth = emptyDepth;
+  change.depth = !keepsOld, change.emptyDepth = emptyDepth;
   changeGround(change);
 }
 

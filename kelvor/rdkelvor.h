@@ -135,7 +135,8 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float alpha) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
-  void beginOwnDepth() override;
+  void clearMarks(uint32_t bits) override;
+  void beginOwnDepth(bool keepsOld) override;
   void endOwnDepth() override;
   bool castsShadows() override;
   void beginDepthOnlyPass() override;

@@ -9,6 +9,7 @@
 #include "draw/depth_range.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/lights.h"
 #include "paint/passes.h"
@@ -54,6 +55,18 @@ int32_t paintLitPass(const Paint& paint, LightRecord& light) {
   return status;
 }
 
+// Lines come when all lights have shone on the areas: this marks what of them lies below areas that follow them.
+int32_t markCoveredLines(const Paint& paint) {
+  RDDrawContext& context = paint.view.drawContext;
+  context.glib->clearMarks(StencilBit::Covered);
+  const OwnDepth depth(paint.view, true);
+  const Restore order(context.lineOrder, LineOrder::Marked);
+  const Restore kind(context.passKind, PassKind::None);
+  const Restore slot(context.deferredPass, 0u);
+  setDepthState(context, true, true);
+  return traversePass(paint);
+}
+
 void finishShadowPasses(RDView& view) {
   view.drawContext.fx->endShadows();
   setDepthState(view.drawContext, true, true);
@@ -94,7 +107,8 @@ int32_t paintWithShadows(const Paint& paint) {
   DisplayList& list = *view.currentList;
   const size_t times = context.glib->lightsInMerge() ? 1 : countCasting(context.lights.head()) + 1;
   const Restore share(view.renderState.lightShare, 1 / float(times));
-  paint.walk().frontLayer = 0;
+  const Restore lines(context.lineOrder, LineOrder::AfterLight);
+  paint.walk().frontLayer = 0, paint.walk().followsLines = false;
   const DisplayEntry* painted = nullptr;
   const auto elements = [&] {
     const int32_t first = traverseElements(paint);
@@ -104,6 +118,8 @@ int32_t paintWithShadows(const Paint& paint) {
   int32_t status = paintInEachLight(paint, 0, {elements, [] { return 0; }});
   const Restore slot(context.shadowSlot, softSlot);
   const Restore order(context.linesMayWait, true);  // with texts, which lie over them
+  if (status == 0 && paint.walk().followsLines && !view.renderState.linesWait())
+    status = markCoveredLines(paint), context.lineOrder = LineOrder::Kept;
   if (status == 0)
     status = paintDeferredPasses(
         paint, false, [&](const PaintSteps& steps) { return paintInEachLight(paint, transparentSlot, steps); });

@@ -222,7 +222,8 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
   Vec3f& origin = raster.origin;
   if (!perspective) origin.z = middle_[0].z + dot(slope_, Vec2f{origin.x - middle_[0].x, origin.y - middle_[0].y});
   Pieces pieces{{std::pmr::vector<Vec2f>(points_.get_allocator()), std::move(ends_)}, std::move(middle_)};
-  const bool waits = context_.renderState->linesWait() || context_.passKind == PassKind::Blend;
+  const bool waits = context_.renderState->linesWait() || context_.passKind == PassKind::Blend ||
+                     context_.lineOrder >= LineOrder::Marked;
   if (isEven_ && !waits) pieces.middle.clear();
   pieces.points.reserve(points_.size());
   for (const Vec3f& p : points_) pieces.points.push_back(inPixels(p, origin));

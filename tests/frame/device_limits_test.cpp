@@ -157,13 +157,13 @@ TEST_P(DeviceLimits, WindowsShareTheirTexturesWhichGoWithTheLast) {
   const auto paintAnother = [&] {
     BoundView other(96, 64);
     fill(other), shade(other);
-    device->fail(gpu::Call::Texture, 2);
+    device->fail(gpu::Call::Texture, 3);
     paint(other);
     return other.picture();
   };
   ASSERT_EQ(rdi_beginPaint(bound->view, 9, nullptr, nullptr, 1), 0);
   EXPECT_TRUE(samePicture(paintAnother(), whole));
-  EXPECT_FALSE(makesTexture()) << "it is the third one";
+  EXPECT_FALSE(makesTexture()) << "it is the fourth one";
   EXPECT_EQ(rdi_endPaint(bound->view), 0);
   bound.reset();
   paintAnother();

@@ -560,6 +560,32 @@ TEST(Shadows, OfWhatAClipLeaves) {
   }
 }
 
+// What lies in a plane, and above it, comes in the same order as under a light that casts none.
+TEST(Shadows, LeaveLinesBelowTheAreasThatFollowThem) {
+  Picture pictures[2];
+  for (const bool casts : {false, true}) {
+    BoundView s(64, 48);
+    const float bright[] = {40, 40, 40};
+    const double down[] = {0, 0, -1};
+    rd_viewPhong(s.view, 0, 0);
+    rd_addLight(s.view, bright, casts, nullptr, down, 0, 0);
+    const auto line = [&](uint32_t colour, int width, double y, double z) {
+      const double ends[] = {2, y, z, 62, y + 3, z};
+      s.element(rd_defineMatSymb(colour, 0, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+    };
+    const auto area = [&](uint32_t colour, double left, double right) {
+      const double corners[] = {left, 4, 0, right, 4, 0, right, 44, 0, left, 44, 0};
+      s.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    };
+    area(0x40FFFF, 5, 60);
+    line(0xFF4040, 5, 10, 0), line(0xFF4040, 1, 18, 0), line(0x4040FF, 1, 24, 5);
+    area(0xFFFF40, 20, 45);
+    line(0xFF40FF, 1, 30, 0), line(0xFF40FF, 5, 36, 0);
+    pictures[casts] = s.paint();
+  }
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0], 2));
+}
+
 TEST(Shadows, HideNoHighlightedElement) {
   ShadowScene scene;
   const float green[] = {0, 1, 0};

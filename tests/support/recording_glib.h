@@ -61,7 +61,7 @@ class RecordingGlib : public RDGlib {
     add("recolourGround", a.x, a.y, a.w, a.h);
   }
   void clearDrawnDepth(const Rect& a, uint32_t bits) override { add("clearDrawnDepth", a.x, a.y, a.w, a.h, bits); }
-  void beginOwnDepth() override { add("beginOwnDepth"); }
+  void beginOwnDepth(bool) override { add("beginOwnDepth"); }
   void endOwnDepth() override { add("endOwnDepth"); }
   void beginSoftPass() override { add("beginSoftPass"); }
   void beginMultiplyPass() override { add("beginMultiplyPass"); }
