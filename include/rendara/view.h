@@ -131,8 +131,9 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    marked pixels as they are. In an open frame rd_viewPhong does nothing; the others stay, but after rdi_overlay they
    end with the frame.
    With edges, and in hidden-line display, lines are seen in their whole width where their middle is, over all that lies
-   beside it, and nowhere else: a street that has covers or signs on it should be a shape there, not a wide line. Behind
-   a slanting face an edge shows through while it is nearer to the face than the size of a pixel. Edges of areas and
+   beside it, and nowhere else: a street that has covers or signs on it should be a shape there, not a wide line. Of
+   lines that only cross, the one that was assigned last is on top, at any depth: assign upper cables last. Behind a
+   slanting face an edge shows through while it is nearer to the face than the size of a pixel. Edges of areas and
    solids are opaque, however transparent their line is; those of an invisible line are left out, except in hidden-line
    display and where rd_setEdgeStyle gives a colour. In plans whose list has attribute 1 lines and smooth texts lie
    over the areas of their plane, and over each other as they were assigned. Glass and icons end that: of lines before
