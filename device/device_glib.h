@@ -159,8 +159,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   // Characters among glass wait for it, too, but glass that comes later in their plane lies over them.
   void paintGlyphsUnder(const device::DrawKind& glass, size_t vertices, AddFaces add);
   void paintGlyphs(std::span<device::LineGroup> groups);
-  // The numbers of lines and points that wait for the faces, and of faces that lie over them.
-  float numberOf(const PointArray& points, bool transform, bool isText);
+  // Where lines and points lie that wait for the faces, and the number of these, or of faces that lie over them.
+  PaintingOrder::Place placeOf(const PointArray& points, bool transform, bool isText);
   float numberOf(PaintingOrder::Place place);
   // Whether faces lie over lines that wait, in their plane.
   bool mayLieOverLines() const;

@@ -22,8 +22,7 @@ float DeviceGlib::numberOf(PaintingOrder::Place place) {
   return lines_.order.next(place);
 }
 
-float DeviceGlib::numberOf(const PointArray& points, bool transform, bool isText) {
-  if (pass_ == Pass::InOrder) return 0;  // they keep their order
+PaintingOrder::Place DeviceGlib::placeOf(const PointArray& points, bool transform, bool isText) {
   const device::View& view = views_.now().view;
   return points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
@@ -32,7 +31,7 @@ float DeviceGlib::numberOf(const PointArray& points, bool transform, bool isText
         [&](float z) { return view.depthOf(z); }, true,
         [&] { return context_->element ? kelvor::readMiddle(*context_).z : 0; }, planes_);
     place.liesOnTop = isText && textsLieOnTop();
-    return numberOf(place);
+    return place;
   });
 }
 
@@ -110,8 +109,12 @@ void DeviceGlib::draw(device::LineTest test, const PointArray& points, bool tran
   const bool mayMeet = stepsFollow(), amongGlass = isText && equalDepthPass_;
   device::Strokes& strokes = mayMeet ? part_.strokes : strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
-  strokes.number(test == device::LineTest::ByDepth ? numberOf(points, transform, isText) : 0);
+  PaintingOrder::Place place;
+  const bool isNumbered = test == device::LineTest::ByDepth && pass_ != Pass::InOrder;  // those keep their order
+  if (isNumbered) place = placeOf(points, transform, isText);
+  strokes.number(isNumbered ? numberOf(place) : 0);
   plan(strokes);
+  if (context_->linesMayWait && place.hasFlatParts()) strokes.numberFlatParts(before, lines_.order);
   if (mayMeet) {
     const AtExit clear([&] { strokes.clear(); });
     part_.kind = kindOfStrokes(test);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -145,11 +144,25 @@ void Strokes::append(const Strokes& later) {
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
 }
 
-void Strokes::add(const Strokes& others, size_t one) {
-  const size_t begin = placeOf(others.order_[one]);
-  const size_t end = one + 1 < others.count() ? placeOf(others.order_[one + 1]) : others.words_.size();
-  order_.push_back(uint32_t(words_.size()) | others.order_[one] >> 29 << 29), numbers_.push_back(others.numbers_[one]);
-  words_.insert(words_.end(), others.words_.begin() + ptrdiff_t(begin), others.words_.begin() + ptrdiff_t(end));
+void Strokes::numberFlatParts(size_t first, const PaintingOrder& order) {
+  for (; first < count(); ++first) {
+    std::optional<float> plane;
+    if (order_[first] >> 29 == Thin::kind) {
+      if (const Thin t = recordOf<Thin>(order_[first]); t.dz == 0) plane = t.z;
+    } else if (order_[first] >> 29 == Piece::kind) {
+      if (const Piece p = recordOf<Piece>(order_[first]); isFlat(p)) plane = p.z[0];
+    }
+    if (plane) numbers_[first] = order.numberIn(*plane, numbers_[first]);
+  }
+}
+
+void Strokes::add(const Strokes& others, size_t first, size_t end) {
+  const size_t begin = placeOf(others.order_[first]);
+  const size_t last = end < others.count() ? placeOf(others.order_[end]) : others.words_.size();
+  const auto shift = uint32_t(words_.size() - begin);
+  for (size_t i = first; i < end; ++i) order_.push_back(others.order_[i] + shift);
+  numbers_.insert(numbers_.end(), others.numbers_.begin() + ptrdiff_t(first), others.numbers_.begin() + ptrdiff_t(end));
+  words_.insert(words_.end(), others.words_.begin() + ptrdiff_t(begin), others.words_.begin() + ptrdiff_t(last));
   has_ = others.has_;  // as if all were there: the same shaders draw it
 }
 
@@ -247,13 +260,21 @@ bool Strokes::slopes(uint32_t stroke) const {
   }
 }
 
+void Strokes::addRuns(std::vector<Run>& runs) const {
+  for (size_t i = 0, next; i < count(); i = next) {
+    for (next = i + 1; next < count() && numbers_[next] == numbers_[i];) ++next;
+    runs.push_back({numbers_[i], i, next});
+  }
+}
+
 size_t Strokes::sort() {
-  if (count() < crowd && !std::ranges::is_sorted(numbers_)) {
-    std::vector<size_t> placed(count());
-    std::iota(placed.begin(), placed.end(), size_t(0));
-    std::ranges::stable_sort(placed, {}, [this](size_t i) { return numbers_[i]; });
+  if (!std::ranges::is_sorted(numbers_)) {
+    std::vector<Run> runs;
+    addRuns(runs);
+    std::ranges::stable_sort(runs, {}, &Run::number);
     Strokes sorted;
-    for (const size_t i : placed) sorted.add(*this, i);
+    sorted.words_.reserve(words_.size());
+    for (const Run& run : runs) sorted.add(*this, run.first, run.end);
     words_.swap(sorted.words_), order_.swap(sorted.order_), numbers_.swap(sorted.numbers_);
   }
   size_t loose = order_.size();

@@ -16,6 +16,7 @@
 #include "device/depth_grid.h"
 #include "device/pile.h"
 #include "device/view.h"
+#include "draw/painting_order.h"
 #include "platform/gpu/families.h"
 
 namespace device {
@@ -102,8 +103,9 @@ class Strokes {
   void clear() {
     words_.clear(), order_.clear(), numbers_.clear(), has_ = {}, pile_.forget(), around_ = nowhere, measured_ = 0;
   }
-  // Those that follow have this number of PaintingOrder.
+  // Those that follow have this number of PaintingOrder, until flat parts of lines from one on get their own.
   void number(float number) { number_ = number; }
+  void numberFlatParts(size_t first, const PaintingOrder& order);
   template <class Stroke>
   void add(const Stroke& stroke) {
     if (Stroke::kind != Piece::kind) pile_.forget();
@@ -138,10 +140,14 @@ class Strokes {
   gpu::Area pixels(const View& view) const;
   // What came later, in the same view.
   void append(const Strokes& later);
-  void add(const Strokes& others, size_t one);
+  void add(const Strokes& others, size_t first, size_t end);
   std::span<const float> numbers() const { return numbers_; }  // of each
-  // More of them are a crowd, of which nobody sees whose soft side lies over whose.
-  static constexpr size_t crowd = 2000;
+  // Those that follow each other with one number, as most of an element do.
+  struct Run {
+    float number;
+    size_t first, end;
+  };
+  void addRuns(std::vector<Run>& runs) const;
   // Whether lines have several colours, which tell what of them comes first.
   bool differ() const;
 
@@ -188,10 +194,8 @@ class Strokes {
   void note(const Thin& t) {
     noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0);
   }
-  void note(const Piece& p) {
-    const bool slopes = p.z[0] != p.z[1] || p.z[0] != p.z[2] || p.z[0] != p.z[3];
-    noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], slopes);
-  }
+  static bool isFlat(const Piece& p) { return p.z[0] == p.z[1] && p.z[0] == p.z[2] && p.z[0] == p.z[3]; }
+  void note(const Piece& p) { noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], !isFlat(p)); }
   void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false); }
   void note(const Face&) { has_.faces = true; }
   void note(const Mask& m) {

@@ -7,6 +7,8 @@
 
 namespace device {
 
+static constexpr size_t mostGroups = 1000;  // each is a draw
+
 LineGroup& WaitingLines::begin(const DrawKind& kind, LineTest test) {
   if (used_ == groups_.size()) groups_.emplace_back();
   LineGroup& group = groups_[used_++];
@@ -51,7 +53,7 @@ bool WaitingLines::join(const DrawKind& kindOfFaces, const FaceBatch& faces, flo
 }
 
 bool WaitingLines::add(const DrawKind& kind, const FaceBatch& faces) {
-  constexpr size_t few = 3000, mostGroups = 1000;
+  constexpr size_t few = 3000;
   if (faces.lit() || faces.indices().size() > few || used_ >= mostGroups || anyAsks()) return false;
   LineGroup& group = begin(kind, LineTest::ByDepth);
   group.faces = faces, group.pixelsOfFaces = pixelsOf(views_.of(kind), faces.low(), faces.high());
@@ -102,12 +104,11 @@ size_t bringSceneForward(std::span<LineGroup> groups) {
 }
 
 std::vector<LineGroup> byNumber(std::span<const LineGroup> groups) {
-  size_t count = 0;
   float highest = -INFINITY;
   bool isSorted = true, areSoft = false;
   for (const LineGroup& group : groups) {
     const Strokes& strokes = group.strokes;
-    if (!group.faces.empty() || (count += strokes.count()) >= Strokes::crowd) return {};
+    if (!group.faces.empty()) return {};
     if (strokes.empty()) continue;
     const auto [low, high] = std::ranges::minmax(strokes.numbers());
     isSorted &= low >= highest, highest = std::max(highest, high), areSoft |= strokes.hasSoftSides();
@@ -115,20 +116,24 @@ std::vector<LineGroup> byNumber(std::span<const LineGroup> groups) {
   if (isSorted || !areSoft) return {};
 
   struct Placed {
-    float number;
+    Strokes::Run run;
     const LineGroup* group;
-    size_t stroke;
   };
+  std::vector<Strokes::Run> runs;
   std::vector<Placed> placed;
-  for (const LineGroup& group : groups)
-    for (size_t i = 0; i < group.strokes.count(); ++i) placed.push_back({group.strokes.numbers()[i], &group, i});
-  std::ranges::stable_sort(placed, {}, &Placed::number);
+  for (const LineGroup& group : groups) {
+    runs.clear(), group.strokes.addRuns(runs);
+    for (const Strokes::Run& run : runs) placed.push_back({run, &group});
+  }
+  std::ranges::stable_sort(placed, {}, [](const Placed& p) { return p.run.number; });
   std::vector<LineGroup> ordered;
   const LineGroup* last = nullptr;
-  for (const auto& [number, group, stroke] : placed) {
-    if (group != std::exchange(last, group))
+  for (const auto& [run, group] : placed) {
+    if (group != std::exchange(last, group)) {
+      if (ordered.size() == mostGroups) return {};
       ordered.push_back({group->kind, group->test, group->amongGlass, {}, {}, {}});
-    ordered.back().strokes.add(group->strokes, stroke);
+    }
+    ordered.back().strokes.add(group->strokes, run.first, run.end);
   }
   return ordered;
 }

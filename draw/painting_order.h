@@ -8,7 +8,8 @@
 //    first, and so do the texts of sorted plans, by turns with the lines. Characters without soft sides are areas, and
 //    so are points. In turn nothing waits.
 // 4. The soft sides of lines, points and characters mix with what is behind them, though that comes later. So by depth
-//    they wait for the faces, and so does what comes later in a plane with them. PaintingOrder numbers what waits.
+//    they wait for the faces, and so does what comes later in a plane with them. PaintingOrder numbers what waits: each
+//    by its own depth alone, so that a part of a picture that is painted anew looks as before.
 // 5. All that waits is painted before something comes that leaves no depth, or that lets it show through and keeps its
 //    place, as icons and points of sorted plans do; and at the end of a pass.
 //
@@ -35,7 +36,8 @@ enum class Pass : uint8_t {
   Glass
 };
 
-// Numbers the draws that wait: lower ones are painted first, and equal ones as they came.
+// Numbers the draws that wait: lower ones are painted first, and equal ones as they came. Parts of lines that lie in
+// planes along the screen have numbers of their own.
 class PaintingOrder {
  public:
   // Where a draw lies in depth, about, and in which planes along the screen parts of it lie.
@@ -43,6 +45,9 @@ class PaintingOrder {
     float depth = 0;
     std::span<const float> planes;
     bool liesOnTop = false;  // of what comes later there, too
+
+    bool isFlat() const { return planes.size() == 1 && planes[0] == depth; }
+    bool hasFlatParts() const { return !planes.empty() && !isFlat(); }
   };
   // That of points with these z: of segments, when they belong to lines. `middle` has the z of their element, and
   // `planes` keeps what the place refers to.
@@ -53,13 +58,17 @@ class PaintingOrder {
   bool isIn(std::span<const float> planes) const {
     return std::ranges::any_of(planes, [this](float plane) { return find(plane) != nullptr; });
   }
-  // In a plane all keep their order, whatever their depths.
+  // That of a draw, but for its flat parts.
   float next(const Place& place) {
-    float number = std::isfinite(place.depth) ? place.depth : 0;
-    for (const float plane : place.planes)
-      if (const float* const known = find(plane)) number = std::max(number, *known);
-    for (const float plane : place.planes) note(plane, number);
+    for (const float plane : place.planes) note(plane);
+    const float depth = std::isfinite(place.depth) ? place.depth : 0;
+    const float number = place.isFlat() ? numberIn(depth, depth) : depth;
     return place.liesOnTop ? std::nextafter(number, INFINITY) : number;
+  }
+  // That of a flat part: in a plane all keep their order. `other` where no plane was noted.
+  float numberIn(float plane, float other) const {
+    const float* const known = find(plane);
+    return known ? *known : other;
   }
   bool empty() const { return count_ == 0; }
   void clear() { ++picture_, count_ = 0; }
@@ -69,7 +78,7 @@ class PaintingOrder {
   struct Slot {
     int64_t cell = 0;
     uint32_t picture = 0;  // others are free
-    float plane = 0, number = 0;
+    float plane = 0;
   };
   static int64_t cellOf(float plane) {
     constexpr float most = 0x1p30f;  // beyond the view
@@ -77,14 +86,14 @@ class PaintingOrder {
   }
   const float* find(float plane) const {
     const size_t at = slotOf(plane);
-    return at < slots_.size() ? &slots_[at].number : nullptr;
+    return at < slots_.size() ? &slots_[at].plane : nullptr;
   }
-  void note(float plane, float number) {
-    if (const size_t at = slotOf(plane); at < slots_.size()) return void(slots_[at].number = number);
+  void note(float plane) {
+    if (find(plane)) return;
     if (2 * (count_ + 1) > slots_.size()) grow();
     Slot& slot = slots_[placeOfCell(cellOf(plane))];
     count_ += slot.picture != picture_;
-    slot = {cellOf(plane), picture_, plane, number};
+    slot = {cellOf(plane), picture_, plane};
   }
   // That of a plane there; the number of all without one.
   size_t slotOf(float plane) const {

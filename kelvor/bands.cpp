@@ -158,6 +158,20 @@ void Bands::letWaitLonger(const PaintingOrder::Place& place, const ClipRect& rea
   waits_ = true;
 }
 
+void Bands::beginPart(const Kept& draw, float from, float to) {
+  if (!isLate_ || !late_.hasFlatParts()) return;
+  from == to ? late_.beginFlatPart(from + draw->state.depthOffset) : late_.beginSlope();
+}
+
+size_t Bands::beginPart(const Kept& draw, std::span<const Vec3f> places) {
+  if (!isLate_ || !late_.hasFlatParts() || places.size() < 2) return places.size();
+  beginPart(draw, places[0].z, places[1].z);
+  const auto isFlat = [&](size_t end) { return places[end - 1].z == places[end].z; };
+  size_t count = 2;
+  while (count < places.size() && isFlat(count) == isFlat(1)) ++count;
+  return count;
+}
+
 LaterDepths* Bands::laterDepths() {
   if (!hasMemory()) return nullptr;
   depthsWait_ |= !isLate_;
@@ -254,8 +268,9 @@ void Bands::clear(const Clearing& c) {
 void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip, LineJoint start) {
   const bool smoothed = kept->state.smoothed;
   if (paintsNow()) return paintLines(*kept, kept->state, places, strip, start);
-  for (size_t i = 0; i + 1 < places.size(); i += Item::longestStrip - 1) {
-    const std::span part = places.subspan(i, std::min(places.size() - i, Item::longestStrip));
+  for (size_t i = 0, count; i + 1 < places.size(); i += count - 1) {
+    count = std::min(beginPart(kept, places.subspan(i)), Item::longestStrip);
+    const std::span part = places.subspan(i, count);
     const LineJoint joint = start;
     if (i + part.size() < places.size()) start = jointAfter(part, start, smoothed);
     addLines(kept, strip ? ItemKind::Strip : ItemKind::Lines, part, {&joint, strip});
@@ -263,7 +278,7 @@ void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip, LineJoi
 }
 
 void Bands::wholeStrip(Kept& kept, std::span<const Vec3f> places) {
-  if (!waits_ || places.size() > Item::longestStrip)
+  if (!waits_ || places.size() > Item::longestStrip || beginPart(kept, places) < places.size())
     return lines(kept, places, true, startOf(places, kept->state.smoothed));
   addLines(kept, ItemKind::WholeStrip, places, {});
 }
@@ -282,6 +297,7 @@ void Bands::addLines(Kept& kept, ItemKind kind, std::span<const Vec3f> places, s
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern, const ClipRect& area) {
   if (paintsNow()) return paintLine(*kept, kept->state, from, to, strip, pattern, area);
+  beginPart(kept, from.z, to.z);
   const ClipRect& clip = kept->state.clip;
   const int top = rowOf(std::min(from.y, to.y) - 1, clip.top, clip.bottom);
   const int end = rowOf(std::max(from.y, to.y) + 3, clip.top, clip.bottom);
@@ -352,6 +368,8 @@ void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRe
     painter.add(*kept, kept->state, corners, area);
     return painter.finish(*kept, kept->state);
   }
+  const auto [far, near] = std::ranges::minmax(corners, {}, [](const PieceCorner& c) { return c.place.z; });
+  beginPart(kept, far.place.z, near.place.z);
   const float pixels = float(reach.bottom - reach.top) * float(reach.right - reach.left);
   const float work = faceWork + kept->pixelCost * pixels / 2;
   std::byte* const to = add(kept, ItemKind::Piece, int(corners.size()), sizeof area + corners.size_bytes(), reach.top,
@@ -360,7 +378,7 @@ void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRe
 }
 
 bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
-  if (!(waits_ = canWait()) || places.size() > UINT8_MAX) return false;
+  if (!(waits_ = canWait()) || places.size() > UINT8_MAX || beginPart(kept, places) < places.size()) return false;
   float low = places[0].y, high = low;
   for (const Vec3f& p : places) low = std::min(low, p.y), high = std::max(high, p.y);
   const ClipRect& clip = kept->state.clip;

@@ -134,6 +134,10 @@ class Bands final : public Waiting {
   void handOver();
   void keepOthersBusy();
   void reset(Batch& batch);
+  // Begins a part of a late draw between these depths, or the one that these places of a line begin with: returns how
+  // many belong to it.
+  void beginPart(const Kept& draw, float from, float to);
+  size_t beginPart(const Kept& draw, std::span<const Vec3f> places);
   // Where the items of this draw go.
   DrawnItems& taking();
   std::shared_ptr<DrawnItems> newItems();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <tuple>
 #include <utility>
 
 #include "kelvor/batch.h"
@@ -14,11 +13,15 @@ void LateDraws::endRun() {
 }
 
 void LateDraws::begin(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area) {
-  const float number = order_.next(place);
+  number_ = order_.next(place), hasFlatParts_ = place.hasFlatParts();
+  beginRun(number_, reach, area);
+}
+
+void LateDraws::beginRun(float number, const ClipRect& reach, const ClipAreas::Area& area) {
   const size_t now = items_.size() - 1;
   if (!runs_.empty()) {
     Run& last = runs_.back();
-    if (last.items == now && last.area == area && (last.number == number || runs_.size() >= crowd)) {
+    if (last.items == now && last.area == area && last.number == number) {
       last.reach = around(last.reach, reach);
       return;
     }
@@ -41,8 +44,13 @@ bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
 
 void LateDraws::sort() {
   endRun();
-  const auto rankOf = [](const Run& run) { return std::tuple(run.number, run.items, run.from); };
-  if (runs_.size() < crowd && !std::ranges::is_sorted(runs_, {}, rankOf)) std::ranges::sort(runs_, {}, rankOf);
+  if (std::ranges::is_sorted(runs_, {}, &Run::number)) return;
+  std::vector<std::pair<float, size_t>> order;
+  for (size_t i = 0; i < runs_.size(); ++i) order.push_back({runs_[i].number, i});
+  std::ranges::sort(order);
+  std::vector<Run> sorted;
+  for (const auto& [number, i] : order) sorted.push_back(std::move(runs_[i]));
+  runs_ = std::move(sorted);
 }
 
 void LateDraws::keepMasks() {

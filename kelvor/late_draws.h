@@ -31,6 +31,10 @@ class LateDraws {
   }
   // A draw begins in the area of a filled clip, or null. There have to be items for it.
   void begin(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area);
+  // Whether parts of the draw lie in planes along the screen: they begin apart from what slopes.
+  bool hasFlatParts() const { return hasFlatParts_; }
+  void beginFlatPart(float depth) { beginRun(order_.numberIn(depth, number_), runs_.back().reach, runs_.back().area); }
+  void beginSlope() { beginRun(number_, runs_.back().reach, runs_.back().area); }
   // Where its items go.
   DrawnItems& taking() const { return *items_.back(); }
   std::span<const std::shared_ptr<DrawnItems>> items() const { return items_; }
@@ -64,15 +68,15 @@ class LateDraws {
     ClipRect reach;
     ClipAreas::Area area;
   };
+  void beginRun(float number, const ClipRect& reach, const ClipAreas::Area& area);
   void endRun();
   void sort();
-
-  // Of so many nobody sees whose soft side lies over whose.
-  static constexpr size_t crowd = 2000;
 
   std::vector<std::shared_ptr<DrawnItems>> items_;
   std::vector<Run> runs_;
   PaintingOrder order_;
+  float number_ = 0;  // of the last draw
+  bool hasFlatParts_ = false;
 };
 
 }  // namespace kelvor

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "draw/painting_order.h"
@@ -22,8 +23,7 @@ TEST(PaintingOrder, ComesFromBehindButKeepsItsTurnsInAPlane) {
   using Numbers = std::vector<float>;
   EXPECT_EQ(numbersOf({high, low}, 0.5f), (Numbers{0.75f, 0.25f}));
   EXPECT_EQ(numbersOf({slope, low, high}, 0.5f), (Numbers{0.5f, 0.25f, 0.75f})) << "it lies in neither plane";
-  EXPECT_EQ(numbersOf({stairs, low, high}, 0.5f), (Numbers{0.5f, 0.5f, 0.75f})) << "it lies in both";
-  EXPECT_EQ(numbersOf({high, stairs, low}, 0.5f), (Numbers{0.75f, 0.75f, 0.75f}));
+  EXPECT_EQ(numbersOf({high, stairs, low}, 0.5f), (Numbers{0.75f, 0.5f, 0.25f})) << "it moves nothing else";
   EXPECT_EQ(numbersOf({{NAN, NAN}, low}, NAN), (Numbers{0, 0.25f}));
 
   PaintingOrder order;
@@ -31,6 +31,10 @@ TEST(PaintingOrder, ComesFromBehindButKeepsItsTurnsInAPlane) {
   for (int i = 0; i < 1000; ++i) planes.push_back(float(i) / 1000);
   EXPECT_EQ(order.next({0.5f, planes}), 0.5f);
   EXPECT_TRUE(std::ranges::all_of(planes, [&](const float& plane) { return order.isIn({&plane, 1}); }));
+  const float rounded = std::nextafter(planes[7], 1.0f);
+  EXPECT_EQ(order.next({rounded, {&rounded, 1}}), planes[7]) << "all in a plane have one number";
+  EXPECT_EQ(order.numberIn(rounded, 0.5f), planes[7]) << "and so have parts of others";
+  EXPECT_EQ(order.numberIn(2, 0.5f), 0.5f);
   order.clear();
   EXPECT_FALSE(order.isIn(planes));
 }

@@ -55,6 +55,47 @@ TEST(SoftSides, LieOverOtherLinesBehind) {
   }
 }
 
+// Neither edges that lie in the plane of a symbol far away, nor a crowd of lines change what it looks like.
+TEST(SoftSides, LieAlikeWhateverElseThereIs) {
+  enum Others { None, Solid, Crowd };
+  constexpr int devices = 16;  // blend the rims of faces a little differently where no lines wait
+  const auto paint = [](Others others) {
+    Drawing drawing(0);
+    rd_viewWireframe(drawing.view, 0, 1);
+    const auto add = [&](int32_t width, auto geometry) {
+      drawing.element(rd_defineMatSymb(red, blue, width, 0), geometry);
+    };
+    if (others == Solid)
+      add(1, [](RDElement* e) {
+        const double up[] = {0, 0, 20}, floor[] = {44, 5, 0, 60, 5, 0, 60, 20, 0, 44, 20, 0};
+        rd_beginSweepExtrude(e, up, nullptr, 1, 1), rd_addShape(e, 4, floor, 1), rd_endSweep(e);
+      });
+    for (int i = 0; others == Crowd && i < 2500; ++i)
+      add(1, [i](RDElement* e) {
+        const double z = i % 50, line[] = {44, 5, z, 60, 20, z};
+        rd_addLineStrip(e, 2, line);
+      });
+    add(2, [](RDElement* e) {
+      const double line[] = {8, 19, 1, 24, 31, 1}, centre[] = {16, 25, 0}, normal[] = {0, 0, 1};
+      rd_addLineStrip(e, 2, line), rd_addCircle(e, centre, normal, 10, 1);
+    });
+    const double cable[] = {2, 20, -5, 30, 28, -5};
+    drawing.element(rd_defineMatSymb(green, 0, 9, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, cable); });
+    const Picture whole = drawing.whole();
+    const double corner[] = {0, 0}, size[] = {36, 48};
+    rd_paintFrame(drawing.view, 9, corner, size);
+    EXPECT_TRUE(samePicture(drawing.picture(), whole, devices)) << "a part that is painted anew, " << others;
+    return whole;
+  };
+  const Picture alone = paint(None);
+  for (const Others others : {Solid, Crowd}) {
+    const Picture all = paint(others);
+    size_t different = 0;
+    for (size_t i = 0; i < all.pixels.size(); ++i) different += i % 64 < 36 && all.differsAt(i, alone, devices);
+    EXPECT_EQ(different, 0) << others;
+  }
+}
+
 TEST(SoftSides, OfThinLinesLetOthersThroughOnAnyGround) {
   enum Ground { Paper, Alpha, Viewlet, Area };
   const auto paint = [](Ground ground, int others) {
