@@ -13,6 +13,7 @@ struct ShownPicture {
   Rect begun;                   // the part of it that was stopped
   int32_t margin = 0;           // pixels that are painted around that
   bool startsOver = false;      // what was stopped cannot go on: a picture with shadows
+  bool mends = false;           // what was stopped paints stale places anew
   int32_t hadMilliseconds = 0;  // that the last timed paint could take
   // Clock ticks of its last whole paint, and of a scroll that painted two strips beside what it moved.
   int64_t paintTook = 0, scrollTook = 0;
@@ -23,5 +24,5 @@ struct ShownPicture {
   bool owes() const { return !canGoOn() || !stale.empty() || !isEmpty(begun); }
   void takeFromHost(const Rect& area) { is = Is::Current, hosts = around(hosts, area); }
   // All is painted from the first element on.
-  void beginAnew() { stale.clear(), begun = {}, startsOver = false; }
+  void beginAnew() { stale.clear(), begun = {}, startsOver = mends = false; }
 };

@@ -385,12 +385,7 @@ int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const dou
 int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                       int32_t milliseconds) {
   if (!isLive(view) || !view->windowContext) return 14;
-  // What has to begin anew after a stop gets more time than it had, or it would never come to its end.
-  ShownPicture& shown = view->windowContext->shown;
-  if (!restart && shown.startsOver)
-    milliseconds = std::max(milliseconds, 2 * std::min(shown.hadMilliseconds, 1 << 20) + 1);
-  shown.hadMilliseconds = milliseconds;
-  Progress progress = stopAfter(milliseconds);
+  Progress progress = stopAfter(timeOfStep(*view, milliseconds, restart != 0));
   return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
 }
 

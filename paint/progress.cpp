@@ -195,6 +195,38 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
   return status;
 }
 
+int32_t paintOwed(RDView& view, const PaintJob& job) {
+  ShownPicture& picture = view.windowContext->shown;
+  const Rect window = view.renderState.viewport, asked = requestRect(view.renderState, job.origin, job.size);
+  const auto restart = [&] { return paintView(view, paint::MainQueue | paint::Restart, job); };
+  if (!shownBy(view).whole.begun || !view.windowContext->pictureFits())
+    return asked == window ? restart() : paintPart(view, job, asked);
+  heedBookmarks(view);
+  if (asked != window) {
+    if (isStopped(view)) return paintPart(view, job, asked);
+    findStale(view, true);
+    AreaList areas;
+    for (const Rect& area : picture.stale) areas.add(intersection(area, asked));
+    if (areas.empty()) return paintView(view, paint::MainQueue, job);
+    for (const Rect& area : areas)
+      if (const int32_t status = paintPart(view, job, area)) return status;
+    return 0;
+  }
+  if (!isEmpty(picture.begun))
+    if (const int32_t status = renew(view, job, picture.begun, false)) return status;
+  findStale(view, false);
+  const bool more = isStopped(view) ||
+                    anyPlace(view, [](RDView& place) { return shownBy(place).whole.at != place.currentList->tail; });
+  if (more || picture.stale.empty())
+    if (const int32_t status = paintView(view, paint::MainQueue, job)) return status;
+  for (const Rect& area : AreaList(picture.stale)) {
+    const int32_t status = area == window ? restart() : paintPart(view, job, area);
+    picture.mends = status == 100;
+    if (status || area == window) return status;
+  }
+  return 0;
+}
+
 }  // namespace
 
 int32_t marginOf(RDView& view, const Rect& area) {
@@ -250,32 +282,15 @@ void beginPart(RDView& view) {
 int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area) { return renew(view, job, area, true); }
 
 int32_t paintOn(RDView& view, const PaintJob& job) {
+  const int32_t status = paintOwed(view, job);
+  if (status != 100) view.windowContext->shown.mends = false;
+  return status;
+}
+
+int32_t timeOfStep(RDView& view, int32_t milliseconds, bool restart) {
   ShownPicture& picture = view.windowContext->shown;
-  const Rect window = view.renderState.viewport, asked = requestRect(view.renderState, job.origin, job.size);
-  const auto restart = [&] { return paintView(view, paint::MainQueue | paint::Restart, job); };
-  if (!shownBy(view).whole.begun || !view.windowContext->pictureFits())
-    return asked == window ? restart() : paintPart(view, job, asked);
-  heedBookmarks(view);
-  if (asked != window) {
-    if (isStopped(view)) return paintPart(view, job, asked);
-    findStale(view, true);
-    AreaList areas;
-    for (const Rect& area : picture.stale) areas.add(intersection(area, asked));
-    if (areas.empty()) return paintView(view, paint::MainQueue, job);
-    for (const Rect& area : areas)
-      if (const int32_t status = paintPart(view, job, area)) return status;
-    return 0;
-  }
-  if (!isEmpty(picture.begun))
-    if (const int32_t status = renew(view, job, picture.begun, false)) return status;
-  findStale(view, false);
-  const bool more = isStopped(view) ||
-                    anyPlace(view, [](RDView& place) { return shownBy(place).whole.at != place.currentList->tail; });
-  if (more || picture.stale.empty())
-    if (const int32_t status = paintView(view, paint::MainQueue, job)) return status;
-  for (const Rect& area : AreaList(picture.stale)) {
-    if (area == window) return restart();
-    if (const int32_t status = paintPart(view, job, area)) return status;
-  }
-  return 0;
+  const auto isEdited = [](RDView& place) { return !shownBy(place).missed.empty(); };
+  if (!restart && (picture.startsOver || (picture.mends && anyPlace(view, isEdited))))
+    milliseconds = std::max(milliseconds, 2 * std::min(picture.hadMilliseconds, 1 << 20) + 1);
+  return picture.hadMilliseconds = milliseconds;
 }

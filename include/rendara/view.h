@@ -243,7 +243,8 @@ RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, cons
 /* rd_paint that asks a callback after every half second. 100: it was stopped, and goes on with `restart` 0. */
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
-/* rd_paint that is stopped after this time, between two elements. What has to begin anew gets more time than it had. */
+/* rd_paint that is stopped after this time, between two elements. What has to begin anew gets more time than it had, and
+   so do places that are painted anew for an element that was assigned again, while others are assigned again, too. */
 RD_API int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                              int32_t milliseconds);
 /* Paints all at once: what most hosts call. */

@@ -256,6 +256,22 @@ TEST(Progress, WideLinesAreWholeAroundNewFacesAndInParts) {
     }
 }
 
+TEST(Progress, EndsWhileAnElementIsReplacedAfterEachStep) {
+  Scene scene;
+  std::vector<RDElement*> squares;
+  for (int i = 0; i < 9; ++i)
+    addElement<SlowGeometry>(scene), squares.push_back(scene.square(i % 2 ? red : blue, i, i, 40));
+  int steps = 0;
+  do {
+    ASSERT_LT(steps, 60) << "endless";
+    rd_assignElementToView(scene.view, squares[size_t(steps % 3)], 0);
+  } while (rd_timedPaint(scene.view, 9, nullptr, nullptr, !steps++, 700) == 100);
+  EXPECT_GT(steps, 5);
+  EXPECT_EQ(rd_needsPaint(scene.view), 0);
+  const Picture last = scene.picture();
+  EXPECT_TRUE(samePicture(last, scene.paint()));
+}
+
 TEST(Progress, EndsWithThePictureThatIsPaintedAtOnce) {
   for (const Kind& kind : kinds)
     for (uint32_t seed = 0; seed < 60 && !testing::Test::HasFailure(); ++seed) {
