@@ -187,6 +187,7 @@ int32_t RDInternalContext::setSceneAntialias(int32_t value) {
 
 void RDInternalContext::forget(const RDWindowContext& user) {
   kelvors.forget(user);
+  kelvors.forEachIdle([](RDKelvor& kelvor) { kelvor.releaseMemory(); });
   if (device_) device_->glibs.forget(user);
 }
 

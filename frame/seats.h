@@ -39,6 +39,12 @@ class Seats {
     for (Seat& seat : seats_)
       if (seat.user == &user) seat.user = nullptr;
   }
+  // Calls f for those that draw no open frame.
+  template <class F>
+  void forEachIdle(F f) {
+    for (const Seat& seat : seats_)
+      if (seat.isIdle()) f(*seat.glib);
+  }
   void forgetAll() {
     for (Seat& seat : seats_) seat.user = nullptr;
   }
@@ -47,10 +53,11 @@ class Seats {
   struct Seat {
     std::unique_ptr<Glib> glib;
     const RDWindowContext* user = nullptr;
+    bool isIdle() const { return !user || !user->frameKind; }
   };
   Seat* idleSeat() {
     for (Seat& seat : seats_)
-      if (!seat.user || !seat.user->frameKind) return &seat;
+      if (seat.isIdle()) return &seat;
     std::unique_ptr<Glib> made = make_();
     if (!made) return nullptr;
     return &seats_.emplace_back(Seat{std::move(made), nullptr});

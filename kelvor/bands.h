@@ -85,6 +85,8 @@ class Bands final : public Waiting {
   }
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }
   void forgetLate();
+  // Between pictures: that of late draws.
+  void releaseMemory() { spare_.clear(); }
   // A texture, pattern or disc that draws point to has other contents now.
   void forgetDraws();
 

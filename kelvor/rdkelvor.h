@@ -107,6 +107,8 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   // Calls show(part) for all that is new to a window, on any thread and as soon as it is painted; then all is. False
   // for a picture that this back end does not paint on.
   bool paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& area, kelvor::Tiles::Part show);
+  // Between frames: gives back what is as large as a picture. The next one makes it anew.
+  void releaseMemory();
   // Work in ns for which other threads are woken.
   void shareFrom(float work) { bands_.worthSharing = work; }
 

@@ -102,6 +102,12 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, const kelvor:
   bands_.setTarget(target_);
 }
 
+void RDKelvor::releaseMemory() {
+  setRasterTarget({});
+  page_ = {}, depthAside_ = {}, light_ = {}, counts_.releaseMemory();
+  pausedBefore_ = nullptr, waiting_.releaseMemory(), bands_.releaseMemory();
+}
+
 void RDKelvor::bindView(RDDrawContext* context) {
   context_ = context;
   seen_.setMatrix(nullptr);

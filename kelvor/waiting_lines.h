@@ -39,6 +39,9 @@ class WaitingLines {
   // Paints all, or those that the picture has not shown yet.
   void paint(bool onlyNew, const ClipRect& area, Painting& painting);
 
+  // Between pictures.
+  void releaseMemory() { lines = {}, painted = {}, depths_ = {}, paintedDepths_ = {}, parts_ = {}; }
+
   LateLines lines;
   LateLines painted;  // those that waited before, for the edges of glass
   Pass pass = Pass::Solid;

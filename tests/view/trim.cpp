@@ -39,4 +39,24 @@ TEST(Trim, DeletedDefinitionsGiveTheirMemoryBackWhenNothingUsesThem) {
   EXPECT_LT(picture.count(0xFFFFFF), picture.pixels.size());
 }
 
+TEST(Trim, WhatALargePictureNeededGoesWithItsWindow) {
+  const auto memoryAfter = [](int width, int height) {
+    {
+      BoundView bound(width, height);
+      rd_viewSmooth(bound.view, 0, 1);
+      for (const uint32_t colour : {0xFF, 0xFF00})
+        bound.element(rd_defineMatSymb(colour, 0, 5, 0), [&](RDElement* e) {
+          const double line[] = {colour == 0xFF ? 0. : width, 0, 0, colour == 0xFF ? width : 0., double(height), 0};
+          rd_addLineStrip(e, 2, line);
+        });
+      bound.paint();
+    }
+    const struct mallinfo2 now = mallinfo2();
+    return now.uordblks + now.hblkhd;
+  };
+  const size_t before = memoryAfter(100, 80), pixels = 2000 * 1500;
+  if (rd_isContextAccelerated(nullptr)) GTEST_SKIP() << "devices have memory of their own";
+  EXPECT_LT(memoryAfter(2000, 1500), before + pixels);
+}
+
 }  // namespace
