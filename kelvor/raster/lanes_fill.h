@@ -52,6 +52,8 @@ struct Run {
   V factor;         // 1 / width
   bool inside;      // no depth between the ends is beyond the limits
   Ints litInSpace;  // `isLitInSpace`
+  bool even;        // some colour is the same at both ends
+  bool within;      // no colour between them is darker than black or too bright
 };
 
 // Points between a and b: the shares of b on the screen and in space, and their depths.
@@ -154,6 +156,17 @@ class Spans {
   void mix(const Shape& f, const Band& band) {
     mix(f, band.left, left_), mix(f, band.right, right_);
     if constexpr (isChosen) store(litInSpace_, areLitInSpace(coloured(left_), coloured(right_)));
+    if constexpr (F.colour == Colour::Vertex) {
+      constexpr float most = 1 - 0x1p-20f;  // and what is rounded
+      Ints even{}, within = load<Ints>(inside_);
+      for (int i = 0; i < 3; ++i) {
+        const Floats a = load<Floats>(left_.diffuse[i]), b = load<Floats>(right_.diffuse[i]);
+        const Floats c = load<Floats>(left_.specular[i]), d = load<Floats>(right_.specular[i]);
+        even |= (a == b) | (c == d);
+        within &= (smaller(smaller(a, b), smaller(c, d)) >= 0) & (a + c < most) & (b + d < most);
+      }
+      store(even_, even), store(within_, within);
+    }
   }
   // Whether all of it lies behind what is there, as much of a model does.
   bool areHidden(const RasterTarget& t, int top, float testOffset) const {
@@ -189,9 +202,15 @@ class Spans {
   template <int rows>
   auto run(int row) const {
     const auto factor = ofRow<rows>(factor_, row);
-    const bool in = inside_[row] && inside_[row + rows - 1];
-    return Run<std::remove_const_t<decltype(factor)>>{end<rows>(left_, row), end<rows>(right_, row), factor, in,
-                                                      isChosen ? ofRow<rows>(litInSpace_, row) : Ints{}};
+    const auto both = [row](const int* all) { return all[row] && all[row + rows - 1]; };
+    constexpr bool lit = F.colour == Colour::Vertex, alone = lit && F.texel == Texel::None && !F.blend;
+    return Run<std::remove_const_t<decltype(factor)>>{end<rows>(left_, row),
+                                                      end<rows>(right_, row),
+                                                      factor,
+                                                      both(inside_),
+                                                      isChosen ? ofRow<rows>(litInSpace_, row) : Ints{},
+                                                      lit && (even_[row] || even_[row + rows - 1]),
+                                                      alone && both(within_)};
   }
 
  private:
@@ -241,7 +260,7 @@ class Spans {
   }
 
   Ends left_, right_;
-  alignas(64) int from_[lanes], to_[lanes], inside_[lanes], litInSpace_[lanes];
+  alignas(64) int from_[lanes], to_[lanes], inside_[lanes], litInSpace_[lanes], even_[lanes], within_[lanes];
   alignas(64) float factor_[lanes];
 };
 
@@ -253,6 +272,10 @@ struct Fragments {
   Floats share;
   Texels<4> texel;
   bool within = false;  // no new byte can leave 0 to 255
+  bool even = true;     // as in Run: otherwise nobody has to look for it at each pixel
+  Floats mix(const V& from, const V& to) const {
+    return even ? between(from, to, share) : from * (1 - share) + to * share;
+  }
 };
 struct Terms {
   Floats mul, add;
@@ -273,8 +296,8 @@ Terms termsOf(const KelvorDrawState& s, const Fragments<V>& p) {
     if constexpr (image) add = add * texel;
   }
   if constexpr (F.colour == Colour::Vertex && i < 3) {
-    const Floats diffuse = between(p.left.diffuse[i], p.right.diffuse[i], p.share);
-    const Floats c = (image ? texel * diffuse : diffuse) + between(p.left.specular[i], p.right.specular[i], p.share);
+    const Floats diffuse = p.mix(p.left.diffuse[i], p.right.diffuse[i]);
+    const Floats c = (image ? texel * diffuse : diffuse) + p.mix(p.left.specular[i], p.right.specular[i]);
     if constexpr (textured)
       add = c * (F.blend ? s.sourceFactor * alpha * unit : all(unit));
     else
@@ -438,7 +461,7 @@ template <Features F, int rows, class V>
 void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixels<rows>& p, const Texels<4>& texel) {
   const RasterTarget& t = s.target;
   constexpr bool opaque = F.target != Target::None && !F.blend;  // always writes its depth
-  const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within};
+  const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within || run.within, run.even};
   Ints painted = p.seen;
   if constexpr (F.texel != Texel::None) painted &= texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
   if constexpr (F.texel != Texel::None && F.stencil != Stencil::None)
