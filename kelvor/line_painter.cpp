@@ -32,6 +32,7 @@ void LinePainter::beginThin(Draw& draw, uint32_t features, bool coloured) {
   const auto with = [=](bool soft) { return lineFeatures(features, coloured, soft); };
   draw.step = lineStep(with(false)), draw.pairs = linePairs(with(true));
   draw.strip = lineStrip(with(draw.state.smoothed), draw.state.target);
+  paintsTwice_ = draw.strip && !draw.state.smoothed && !with(false).blend;
   thin_.set(draw);
 }
 

@@ -32,9 +32,10 @@ class LinePainter final : public LineReceiver {
   void segment(const Corner& from, const Corner& to, bool strip, const LinePattern& pattern) override {
     segment(from, to, strip, pattern, clip());
   }
-  // What an area has of it.
+  // What an area has of it. Whole strips of sharp opaque lines have both pixels where segments meet, and so have these.
   void segment(const Corner& from, const Corner& to, bool strip, const LinePattern& pattern, const ClipRect& area) {
-    bands_.segment(thin_, from, to, strip, pattern, area);
+    const bool overlaps = paintsTwice_ && pattern.mask() == ~0u;
+    bands_.segment(thin_, from, to, strip && !overlaps, pattern, area);
   }
   void wide(const WideSegment& segment) override;
   bool wideStrip(std::span<const Vec3f> places, bool closed, bool isLevel) override;
@@ -51,7 +52,8 @@ class LinePainter final : public LineReceiver {
 
   Bands& bands_;
   Bands::Kept thin_, points_;
-  uint32_t thinLook_ = ~0u;  // what the first was made of, beside the state
+  uint32_t thinLook_ = ~0u;   // what the first was made of, beside the state
+  bool paintsTwice_ = false;  // what its segments share, for that looks the same
 
   // What the last wide lines began with: most begin as they did.
   struct Style {

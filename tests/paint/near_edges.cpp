@@ -76,3 +76,22 @@ TEST(NearEdges, OfAFloorAreWholeBeforeTheFootOfATable) {
         room.element(rd_defineMatSymb(0, dark, 1, 0), [&](RDElement* e) { rd_addCone(e, x, z, foot, top, 10, 5, 1); });
       });
 }
+
+// Also pixel by pixel where their segments meet: else parts of a picture that are painted anew differ.
+TEST(NearEdges, AreAlikeHoweverMuchOfThemIsSeen) {
+  const auto paint = [](double radius, bool covered) {
+    Room room(false);
+    room.element(rd_defineMatSymb(0, pale, 1, 0), [&](RDElement* e) {
+      const double centre[] = {70, 60, 0}, slant[] = {0.48, 0.6, 0.64};
+      rd_addCircle(e, centre, slant, radius, 1);
+    });
+    if (covered) room.area(pale, {90, 2, 80, 158, 2, 80, 158, 118, 80, 90, 118, 80});
+    return room.paint();
+  };
+  size_t different = 0;
+  for (double radius = 25; radius < 50; radius += 0.7) {
+    const Picture whole = paint(radius, false), part = paint(radius, true);
+    for (size_t i = 0; i < whole.pixels.size(); ++i) different += i % 160 < 80 && whole.differsAt(i, part, 0);
+  }
+  EXPECT_EQ(different, 0);
+}
