@@ -265,16 +265,16 @@ RD_API intptr_t rd_stopPaint(RDView* view);
 RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, const double* size);
 
 /* What an export paint delivers: element after element, what lies behind another one before it and the rest as it was
-   assigned, in the colours and edge style of the window but without its light; faces between corners of different
-   colours have their mean. Fills come whole, also where something hides them. No order is right for a shaft through a
-   plate: what is seen of fills that were covered too early follows once more, but in wireframe display the one that
-   comes later covers the other. There, under one symbology, the newest geometry comes first, at any depth: add a ridge
-   before its roof. Of fills in one plane the one that was assigned last is on top, below texts and, in plans, glass,
-   hatches and icons; other windows show these on top as well, so lift them off their plane there. Highlights of mode 2
-   come at the end. Except in wireframe display lines, then glass follow after the fills, and only what is seen of them;
-   with edges the lines are in the order of their assignment, as in the window; where the window shows hidden edges,
-   these come with their own width and style. Where it shows only lines of solids, fills have the colour of the paper,
-   and come once, over what is not cut: pictures, texts, and what was drawn in another order than that of depth. */
+   assigned, in the colours and edge style of the window but without its light; faces with several colours have their
+   mean. Fills come whole, also where they are hidden. No order is right for a shaft through a plate: what is seen of
+   fills that were covered too early follows once more, but in wireframe display the later one covers the other. There,
+   under one symbology, the newest geometry comes first, at any depth: add a ridge before its roof. Of fills in one
+   plane the one assigned last is on top, below texts and, in plans, glass, hatches and icons; other windows show these
+   on top as well, so lift them off their plane there. Highlights of mode 2 come at the end. Except in wireframe display
+   lines, then glass follow after the fills, and only what is seen of them (windows may show those on the border of a
+   nearer face, too); with edges those with a width in pixels come as they were assigned, as in the window; where the
+   window shows hidden edges, these have their own width and style. Where it shows only lines of solids, fills have the
+   colour of the paper, and come once, over what is not cut: pictures, texts, and what was not drawn by depth. */
 
 /* A path: op codes with their points (x and y for each, y up from the bottom of the page) and the id of the element.
    "m" moves and "l" draws a line to one point, "c" draws a cubic curve with three, "h" closes and takes none. The count
