@@ -46,7 +46,8 @@ bool isNearer(float line, float own, float rise) {
   return line > own + 2 * view.depth.w * abs(rise) + own * exp2(-20);
 }
 // The pixel of a place on a line. Lines often lead between two: there rounding must not choose.
-int cellOf(float place) { return int(floor(place + 0.5 + exp2(-9))); }
+const float halfPixel = 0.5 + exp2(-9);
+int cellOf(float place) { return int(floor(place + halfPixel)); }
 bool isCoveredAt(vec3 p, float rise) {
   const ivec2 at = ivec2(cellOf(p.x), cellOf(p.y));
   if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, pictureSize))) return false;

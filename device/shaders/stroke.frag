@@ -33,7 +33,9 @@ float leastDeep(uint flags) { return max(weightOf(127, flags), 0.5) - exp2(-16);
 // Software drivers go through all kinds of strokes: so this stands once, for all of them.
 bool isWanted(Foot foot) {
   const float at = asksLines ? toCovered(foot.place, foot.way, foot.halfWidth) : 0;
-  const bool isCovered = asksLines && at <= foot.halfWidth && at <= foot.after && -at <= foot.before;
+  // The pixels in which it begins and ends are its own, also where half of them lies beyond.
+  const bool isOnLine = at <= foot.after + halfPixel && -at <= foot.before + halfPixel;
+  const bool isCovered = asksLines && at <= foot.halfWidth && isOnLine;
   bool isBelow;
   bool seen = isSeen(foot, isCovered || !showsBehind, isCovered, at, isBelow);
   if (asksPainted) seen = seen && !isBehindPainted(foot.place, foot.way, foot.before, foot.after);

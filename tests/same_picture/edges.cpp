@@ -82,6 +82,20 @@ static const Scene bends{"bends in a row", {.levels = 8, .others = 2e-4}, [](Sta
                            }
                            s.show(v);
                          }};
+// Where a line turns close behind a nearer one, its turn lies below that, too.
+static const Scene turns{
+    "turns behind lines", {.levels = 32, .others = 2e-5}, [](Stage& s) {
+      RDView* const v = s.solid(false);
+      const double p0[] = {0, 0, -10}, p1[] = {Stage::width, 0, -10}, p2[] = {0, Stage::height, -10}, p3[] = {0, 0, 80};
+      rd_defineFrustum(v, p0, p1, p2, p3, 1);
+      rd_viewRasterHLine(v, 0, 0);
+      for (int i = 0; i < 4; ++i) {
+        const double x = 30 + i % 2 * 150, y = 50 + i / 2 * 100, turn = y + 0.5;
+        s.line(v, rd_defineMatSymb(0x201860, 0, 7, 0), {x, y, 60, x + 60, y, 60});
+        s.line(v, rd_defineMatSymb(0x0000FF, 0, 8 + i, 0), {x, turn, 5, x + 30, turn, 5, x + 30, y + 40, 5});
+      }
+      s.show(v);
+    }};
 // Outlines lie over their own fill, in the plane of the screen and tilted.
 static const Scene outlines{"outlines of fills", {.levels = 4, .others = 2e-3}, [](Stage& s) {
                               RDView* const v = s.solid(false);
