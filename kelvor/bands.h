@@ -64,7 +64,6 @@ class Bands final : public Waiting {
     isLate_ = false, waits_ = several_ && canWait();
     if (waits_) keepOthersBusy();
   }
-  bool paintsAtOnce() const { return !waits_; }
   // This draw waits on one core as well.
   void letWait() { waits_ = canWait(); }
   // This draw is late: others come before it until endLate(), but for those that lie in its plane.

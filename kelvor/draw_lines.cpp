@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "base/point_array.h"
-#include "kelvor/raster/line.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/rdkelvor.h"
 
@@ -48,9 +47,6 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
     if (look_.width <= 0 || !prepareDraw(kindOfLines())) return;
     for (size_t i = 1; detail_ && i < vertices_.count; i += flags & LineFlag::Segments ? 2 : 1) noteLine(i - 1, i);
-    if (look_.width == 1 && bands_.paintsAtOnce())
-      for (const Vec3f& p : vertices_.places().first(std::min(vertices_.count, kelvor::expectedPlaces)))
-        kelvor::expect(draw_.state, p);
     layOut(flags);
     if (linesAsk()) {
       if (const auto look = looksToKeep()) waiting_.keep(vertices_, colours_, flags, look->seen, look->hidden);

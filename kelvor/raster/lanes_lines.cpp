@@ -86,9 +86,16 @@ void paintStrip(const KelvorDrawState& given, std::span<const Vec3f> places, Lin
   const Pair<F, waits> paint{s};
   const LinePattern noPattern;
   bool startIsInside = !places.empty() && s.clip.surrounds(places[0]);
-  for (const Vec3f& p : places.first(std::min(places.size(), expectedPlaces))) expect(s, p);
+  // Short segments wait for memory longer than they compute: pixels are fetched some places ahead.
+  constexpr size_t ahead = 12;
+  const auto expect = [&](size_t i) {
+    if (i >= places.size() || !s.clip.surrounds(places[i])) return;
+    const int at = int(places[i].y) * s.target.width + int(places[i].x);
+    __builtin_prefetch(paint.plane.depth + at), __builtin_prefetch(paint.plane.word + at);
+  };
+  for (size_t i = 0; i < ahead; ++i) expect(i);
   for (size_t i = 1; i < places.size(); ++i) {
-    if (i + expectedPlaces <= places.size()) expect(s, places[i + expectedPlaces - 1]);
+    expect(i + ahead - 1);
     const Vec3f &from = places[i - 1], &to = places[i];
     const bool endIsInside = s.clip.surrounds(to), isInside = std::exchange(startIsInside, endIsInside) && endIsInside;
     const LineJoint::Share share = joint.pass({from.x, from.y}, {to.x, to.y}, true);

@@ -25,14 +25,6 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, const
 // Fetches the next pixels of a smoothed segment and returns where they end: short lines wait for memory longer than
 // they compute.
 int expect(const KelvorDrawState& s, const Steps& w, int from);
-// The same around a place of a strip, so many places before it is painted.
-constexpr size_t expectedPlaces = 12;
-inline void expect(const KelvorDrawState& s, const Vec3f& place) {
-  if (!s.clip.surrounds(place) || !s.target.word) return;
-  const int at = int(place.y) * s.target.width + int(place.x);
-  for (const int pixel : {at, at + s.target.width})
-    __builtin_prefetch(s.target.depth + pixel), __builtin_prefetch(s.target.word + pixel);
-}
 
 // The colour along a segment.
 class Ramp {
