@@ -462,7 +462,7 @@ void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixel
   const RasterTarget& t = s.target;
   constexpr bool opaque = F.target != Target::None && !F.blend;  // always writes its depth
   const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within || run.within, run.even};
-  Ints painted = p.seen;
+  Ints painted = p.seen;  // < 0 chooses in one step, != 0 in three
   if constexpr (F.texel != Texel::None) painted &= texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
   if constexpr (F.texel != Texel::None && F.stencil != Stencil::None)
     if (asked.stencil == Stencil::Mark) {
@@ -473,11 +473,11 @@ void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixel
   if (opaque || asked.depthWrite) {
     Ints deep = painted;
     if constexpr (weighs(F.texel)) deep &= texel.channel[3] >= s.leastDeep;
-    p.block.store(t.depth, deep ? p.z + s.depthOffset : p.block.template load<Floats>(t.depth));
+    p.block.store(t.depth, deep < 0 ? p.z + s.depthOffset : p.block.template load<Floats>(t.depth));
   }
   if constexpr (F.target == Target::Word) {
     const Ints old = p.block.template load<Ints>(t.word);
-    p.block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);
+    p.block.store(t.word, painted < 0 ? newWord<F>(s, fragments, old) : old);
   }
   if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, p.block.at[0], painted);
 }

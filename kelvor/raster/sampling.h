@@ -109,17 +109,16 @@ Ints loadEach(const uint8_t* texels, const int* at, std::index_sequence<k...>) {
 template <class Texel, size_t... k>
 void loadPairs(const uint8_t* texels, const int* at, Ints* pair, std::index_sequence<k...>) {
 #if KELVOR_LANES > 1
-  asm("" ::: "memory");  // the compiler would take all places out of their vector first, more than it has room for
   if constexpr (sizeof(Texel) == 1) {
     const Ints both = loadEach<uint16_t, 1>(texels, at, std::make_index_sequence<lanes>());
     pair[0] = both & 255, pair[1] = both >> 8;
   } else {
-    // Pixels come in the order in which their texels fall into place.
+    // Pixels come in the order in which their texels fall into place; floats do so in one step.
     using Pairs = int64_t __attribute__((vector_size(4 * lanes)));
-    const auto a = Ints(Pairs{load<int64_t>(texels + 4 * ptrdiff_t(at[k / 2 * 4 + k % 2]))...});
-    const auto b = Ints(Pairs{load<int64_t>(texels + 4 * ptrdiff_t(at[k / 2 * 4 + k % 2 + 2]))...});
+    const auto a = Floats(Pairs{load<int64_t>(texels + 4 * ptrdiff_t(at[k / 2 * 4 + k % 2]))...});
+    const auto b = Floats(Pairs{load<int64_t>(texels + 4 * ptrdiff_t(at[k / 2 * 4 + k % 2 + 2]))...});
     constexpr Ints even = indices / 4 * 4 + indices % 2 * 2 + indices % 4 / 2 * lanes;
-    pair[0] = __builtin_shuffle(a, b, even), pair[1] = __builtin_shuffle(a, b, even + 1);
+    pair[0] = Ints(__builtin_shuffle(a, b, even)), pair[1] = Ints(__builtin_shuffle(a, b, even + 1));
   }
 #else
   const uint8_t* const first = texels + sizeof(Texel) * ptrdiff_t(*at);
@@ -219,9 +218,11 @@ class Samples {
     if (s.beyond)
       for (int k = 0; k < 4; ++k)
         a.texel[k] = loadEach<Texel, sizeof(Texel)>(s.level->texels, s.at[k], std::make_index_sequence<lanes>());
-    else
-      loadPairs<Texel>(s.level->upper, s.at[0], a.texel, half),
-          loadPairs<Texel>(s.level->lower, s.at[0], a.texel + 2, half);
+    else {
+      asm("" ::: "memory");  // else the places are taken out of their vector, which is slower
+      loadPairs<Texel>(s.level->upper, s.at[0], a.texel, half);
+      loadPairs<Texel>(s.level->lower, s.at[0], a.texel + 2, half);
+    }
     if (size > 1 && recolours_)
       for (Ints& texel : a.texel) recolour(t_.recolouring, texel);
     return a;
