@@ -108,7 +108,7 @@ class LevelPicture {
     bool together, whole;  // whole: all are in
   };
   template <bool linear, bool level, bool depths = true, class Run>
-  [[gnu::noinline]] void paintRow(const Run& run, int y) const {
+  [[gnu::noinline, gnu::flatten]] void paintRow(const Run& run, int y) const {
     const Floats v = wrapped(all(run.left.texture[1]), t_.repeatV);
     Floats below{};
     const int row = (linear ? cell(v, level_.rows, below) : nearest(v, level_.rows, level_.height, t_.repeatV))[0];
@@ -121,6 +121,8 @@ class LevelPicture {
     // Pixels cannot change copies.
     const Row pixels(s_.target, y);
     const float testOffset = s_.depthTestOffset, offset = s_.depthOffset, farthest = s_.farthest;
+    const Light light{{all(weight_ * units<3>[0]), all(weight_ * units<3>[1]), all(weight_ * units<3>[2])},
+                      {all(s_.sourceTerms.r), all(s_.sourceTerms.g), all(s_.sourceTerms.b)}};
     const Floats nan = all(__builtin_nanf(""));
     const ptrdiff_t next = y + 1 < s_.clip.bottom ? s_.target.width : 0;  // row, which nobody may have fetched
     for (const Columns *c = columns_, *const end = c + count_; c < end; ++c) {
@@ -128,7 +130,7 @@ class LevelPicture {
       uint32_t* const word = pixels.word + c->start;
       __builtin_prefetch(ahead + 4 * ptrdiff_t(c->first));
       __builtin_prefetch(word + next, 1);
-      const Ints now = (linear ? blended(upper, lower, *c, below) : words(upper, *c, 0) & 0xFFFFFF) | opaque;
+      const Ints now = (linear ? blended(upper, lower, *c, below, light) : words(upper, *c, 0) & 0xFFFFFF) | opaque;
       if constexpr (!depths) {
         store(word, c->whole ? now : c->in ? now : load<Ints>(word));
         continue;
@@ -166,18 +168,22 @@ class LevelPicture {
     store(at, c.texel[which]);
     return loadEach<int32_t, 4>(row, at, std::make_index_sequence<lanes>());
   }
-  Ints blended(const uint8_t* upper, const uint8_t* lower, const Columns& c, const Floats& below) const {
+  // What sums of texels are multiplied with, channel by channel.
+  struct Light {
+    Floats weight[3], term[3];
+  };
+  static Ints blended(const uint8_t* upper, const uint8_t* lower, const Columns& c, const Floats& below,
+                      const Light& light) {
     const Ints texel[] = {words(upper, c, 0), words(upper, c, 1), words(lower, c, 0), words(lower, c, 1)};
     const Floats left = 1 - c.part, above = 1 - below;
     const Floats share[] = {left * above, c.part * above, left * below, c.part * below};
-    return byte<0>(texel, share, s_.sourceTerms.r) << 16 | byte<1>(texel, share, s_.sourceTerms.g) << 8 |
-           byte<2>(texel, share, s_.sourceTerms.b);
+    return byte<0>(texel, share, light) << 16 | byte<1>(texel, share, light) << 8 | byte<2>(texel, share, light);
   }
   template <int i>
-  Ints byte(const Ints (&texel)[4], const Floats (&share)[4], float term) const {
+  static Ints byte(const Ints (&texel)[4], const Floats (&share)[4], const Light& light) {
     const Floats sum = channel<3, i>(texel[0]) * share[0] + channel<3, i>(texel[1]) * share[1] +
                        channel<3, i>(texel[2]) * share[2] + channel<3, i>(texel[3]) * share[3];
-    return ints(term * (sum * (weight_ * units<3>[i])) + nearlyHalf);
+    return ints(light.term[i] * (sum * light.weight[i]) + nearlyHalf);
   }
 
   const KelvorDrawState& s_;
