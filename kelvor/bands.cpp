@@ -22,15 +22,21 @@ constexpr size_t fewFaces = 4;          // of a draw that waits on one core
 constexpr float largeWork = 5000;       // ns: a clearing for which others wait there
 constexpr float faceWork = 60, preparedWork = 150, lineWork = 60, maskWork = 50, glyphWork = 300;  // ns
 
-// Whether one core has the pixels of so many faces in the cache, too, when they wait: tiny ones are painted sooner than
-// kept, and larger ones lie in many bands. One of them stands for all.
-bool areMiddleSized(const FaceSource& source, const FaceList& faces) {
-  if (faces.count < worthPreparing || (source.clipCodes && source.projection.perspective)) return false;
+// How many pixels a face reaches that stands for all; anywhere where the eye may be near.
+float reachOf(const FaceSource& source, const FaceList& faces) {
+  if (source.clipCodes && source.projection.perspective) return INFINITY;
+  if (!faces.count) return 0;
   const size_t at = faces.count / 2 * size_t(faces.corners), a = faces[at], b = faces[at + 2];
-  if (a >= source.count || b >= source.count) return false;
+  if (a >= source.count || b >= source.count) return 0;
   const Vec3f across = source.projected[a] - source.projected[b];
-  const float reach = std::max(std::abs(across.x), std::abs(across.y));
-  return reach > 20 && reach < 100;
+  return std::max(std::abs(across.x), std::abs(across.y));
+}
+// Whether one core has their pixels in the cache, too, when they wait: small ones are painted sooner than kept, and
+// many large ones lie in many bands.
+bool areWorthKeeping(const FaceSource& source, const FaceList& faces) {
+  const float reach = reachOf(source, faces);
+  if (faces.count <= fewFaces) return reach > 60;
+  return faces.count >= worthPreparing && reach > 20 && reach < 100;
 }
 
 int rowOf(float y, int low, int high) { return !(y > float(low)) ? low : y >= float(high) ? high : int(y); }
@@ -457,7 +463,7 @@ struct Bands::ToPixels {
 };
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
-  if (!several_ && (faces.count <= fewFaces || areMiddleSized(given, faces))) waits_ = canWait();
+  if (!several_ && areWorthKeeping(given, faces)) waits_ = canWait();
   if (waits_ && !isLate_ && several_) {
     if (faces.count >= worthPreparing ? addPrepared(kept, given, load, faces) : addSmall(kept, given, faces)) return;
   }

@@ -1,6 +1,6 @@
 // Draws on their way to the pixels. With several cores they wait in batches, which are painted band by band: each band
 // of rows by one thread, its items in their order, so that the picture comes out the same. On one core only
-// characters, wide lines, draws of a few faces and faces of middle size do so: their pixels stay in the cache.
+// characters, wide lines, a few large faces and many of middle size do so: their pixels stay in the cache.
 #pragma once
 
 #include <cstddef>
