@@ -163,9 +163,7 @@ void Bands::forgetDraws() {
 // Those that ended just now have room left: pictures with thousands of labels end them as often.
 std::shared_ptr<DrawnItems> Bands::lateItems() {
   if (current_->guests.empty()) return newItems();
-  const std::shared_ptr<DrawnItems>& last = current_->guests.back();
-  current_->work -= last->work;  // it counts when they end again
-  return last;
+  return current_->guests.back();
 }
 
 void Bands::letWaitLonger(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area) {
@@ -206,7 +204,7 @@ void Bands::endLate() try {
   const Restore waits(waits_);
   std::swap(late_, ending_);
   const AtExit end([this] { ending_.clear(); });
-  for (const auto& items : ending_.items()) current_->work += items->work;
+  current_->work += ending_.work();
   ending_.inOrder(
       [this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
         if (area) marker_.mark(area);  // which may fill the batch
@@ -216,6 +214,22 @@ void Bands::endLate() try {
       });
   wait();
 } catch (const std::bad_alloc&) { leftSomethingOut = true; }
+
+bool Bands::endSomeLate() {
+  if (late_.count() <= fewLate) return false;
+  LateDraws others = late_.takeFarthest(fewLate);
+  std::swap(late_, others);
+  endLate(), settle();
+  late_ = std::move(others);
+  return true;
+}
+
+LateDraws Bands::pauseLate() {
+  late_.keepMasks(), settle();
+  LateDraws paused = late_;
+  if (late_.count() > fewLate) late_.clear();
+  return paused;
+}
 
 void Bands::forgetLate() {
   late_.clear();

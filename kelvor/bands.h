@@ -77,11 +77,11 @@ class Bands final : public Waiting {
   bool anyLate() const { return !late_.empty(); }
   bool anyLateIn(std::span<const float> planes) const { return late_.hasIn(planes); }
   bool anyLateIn(const ClipRect& area) const { return late_.hasIn(area); }
-  // Late draws of a picture that is shown before its end, and goes on later.
-  LateDraws pauseLate() {
-    late_.keepMasks(), settle();
-    return late_;
-  }
+  // Paints the farthest late draws, as many as take no long time, when the others are to come later: then it is true.
+  bool endSomeLate();
+  // Late draws of a picture that is shown before its end, and goes on later. It has them when they are few: else each
+  // step would take the time that all of them need.
+  LateDraws pauseLate();
   void resumeLate(LateDraws late) { late_ = std::move(late), late_.useTarget(target_); }
   void forgetLate();
   // Between pictures: that of late draws.
@@ -120,6 +120,8 @@ class Bands final : public Waiting {
  private:
   struct ToBatch;
   struct ToPixels;
+
+  static constexpr size_t fewLate = 1000;  // items
 
   bool canWait() { return rows_ && hasMemory(); }
   // Whether the draw is painted now; if so, after what waits.

@@ -120,6 +120,12 @@ void RDKelvor::putMarginBack() {
   margin_.putBack(target_);
 }
 
+bool RDKelvor::paintSomeLines() {
+  bool othersWait = false;
+  guarded([&] { othersWait = bands_.endSomeLate(); });
+  return othersWait;
+}
+
 std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
   if (waiting_.lines.empty() && waiting_.painted.empty() && margin_.empty() && !bands_.anyLate()) return nullptr;
   std::unique_ptr<PausedLines> made;
@@ -129,7 +135,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     completeTiles(areaOf(target_));
     hideAreas();
     picture.late = bands_.pauseLate();
-    const bool isNew = !picture.late.empty();
+    const bool isNew = bands_.anyLate();
     if (tiles_) tiles_->paint();
     bands_.writeDepths();
     picture.keep(target_, isNew);

@@ -8,8 +8,10 @@
 
 namespace kelvor {
 
+size_t LateDraws::endOf(const Run& run) const { return std::min(run.end, items_[run.items]->items.count); }
+
 void LateDraws::endRun() {
-  if (!runs_.empty()) runs_.back().end = items_[runs_.back().items]->items.count;
+  if (!runs_.empty()) runs_.back().end = endOf(runs_.back());
 }
 
 void LateDraws::begin(const PaintingOrder::Place& place, const ClipRect& reach, const ClipAreas::Area& area) {
@@ -21,13 +23,13 @@ void LateDraws::beginRun(float number, const ClipRect& reach, const ClipAreas::A
   const size_t now = items_.size() - 1;
   if (!runs_.empty()) {
     Run& last = runs_.back();
-    if (last.items == now && last.area == area && last.number == number) {
+    if (last.end == open && last.items == now && last.area == area && last.number == number) {
       last.reach = around(last.reach, reach);
       return;
     }
   }
   endRun();
-  runs_.push_back({now, taking().items.count, 0, number, reach, area});
+  runs_.push_back({now, taking().items.count, open, number, reach, area});
 }
 
 bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
@@ -37,7 +39,7 @@ bool LateDraws::goOn(std::shared_ptr<DrawnItems> items) {
   items_.push_back(std::move(items));
   if (runs_.empty()) return true;
   Run next = runs_.back();
-  next.items = items_.size() - 1, next.from = 0;
+  next.items = items_.size() - 1, next.from = 0, next.end = open;
   runs_.push_back(next);
   return true;
 }
@@ -53,12 +55,44 @@ void LateDraws::sort() {
   runs_ = std::move(sorted);
 }
 
+size_t LateDraws::count() const {
+  size_t all = 0;
+  for (const Run& run : runs_) all += endOf(run) - run.from;
+  return all;
+}
+
+float LateDraws::work() const {
+  float all = 0;
+  for (const Run& run : runs_)
+    if (const DrawnItems& of = *items_[run.items]; of.items.count)
+      all += of.work * float(endOf(run) - run.from) / float(of.items.count);
+  return all;
+}
+
+LateDraws LateDraws::takeFarthest(size_t most) {
+  keepMasks();  // while they follow each other
+  sort();
+  LateDraws taken;
+  taken.items_ = items_, taken.refersToTextures = refersToTextures, taken.refersToMasks = refersToMasks;
+  auto run = runs_.begin();
+  for (; run != runs_.end() && run->end - run->from <= most; ++run) most -= run->end - run->from;
+  taken.runs_.assign(runs_.begin(), run);
+  if (run != runs_.end()) {
+    const ItemList& items = items_[run->items]->items;
+    size_t end = run->from + most;
+    while (end < run->end && items[end].kind == ItemKind::Piece) ++end;  // those of a line stay together
+    taken.runs_.push_back(*run);
+    taken.runs_.back().end = run->from = end;
+  }
+  runs_.erase(runs_.begin(), run);
+  return taken;
+}
+
 void LateDraws::keepMasks() {
   if (!std::exchange(refersToMasks, false)) return;
-  endRun();
   for (const Run& run : runs_) {
     DrawnItems& from = *items_[run.items];
-    for (size_t i = std::max(run.from, from.withOwnMasks); i < run.end; ++i) {
+    for (size_t i = std::max(run.from, from.withOwnMasks), end = endOf(run); i < end; ++i) {
       if (from.items[i].kind != ItemKind::Masks) continue;
       std::byte* const data = from.items[i].data<std::byte>();
       for (size_t k = 0; k < from.items[i].count; ++k) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <vector>
@@ -53,6 +54,11 @@ class LateDraws {
       f(first->area, first->from, end, items_[first->items]);
     }
   }
+  // How many items there are, and the work in ns that they take.
+  size_t count() const;
+  float work() const;
+  // Gives about so many items, the farthest, and keeps the others.
+  LateDraws takeFarthest(size_t most);
   void useTarget(const RasterTarget& target);
   void clear();
 
@@ -62,6 +68,7 @@ class LateDraws {
   bool refersToTextures = false, refersToMasks = false;  // which may change
 
  private:
+  static constexpr size_t open = SIZE_MAX;  // the end of a run that goes on
   struct Run {
     size_t items, from, end;
     float number;
@@ -69,6 +76,7 @@ class LateDraws {
     ClipAreas::Area area;
   };
   void beginRun(float number, const ClipRect& reach, const ClipAreas::Area& area);
+  size_t endOf(const Run& run) const;
   void endRun();
   void sort();
 

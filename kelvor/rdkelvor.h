@@ -126,6 +126,9 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   void endClipArea() override { areas_.end(); }
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
+  // All faces of the scene are there that lines wait for. Paints some of these lines when there are many; true as long
+  // as others wait.
+  bool paintSomeLines();
   // A paint that ran out of memory left lines, with planes and textures that may be gone.
   void forgetLines() { waiting_.lines.clear(), waiting_.painted.clear(), bands_.forgetLate(); }
   std::unique_ptr<PausedLines> pauseLines() override;

@@ -243,7 +243,7 @@ int32_t paintElements(const Paint& paint) {
     DisplayList& list = *place.currentList;
     const Paint own{place, paint.window, mode, paint.progress};
     PaintWalk& walk = own.walk();
-    if (shows && walk.begun && walk.at == list.tail && walk.later.empty()) {
+    if (shows && walk.begun && walk.at == list.tail && !walk.lines && walk.later.empty()) {
       walk.done = true;
       return;
     }

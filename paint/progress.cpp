@@ -184,7 +184,7 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
   const int32_t status = paintView(view, mode, {job.flags, origin, size, job.progress});
   const bool goesOn = anyPlace(view, [](RDView& place) {
     const PaintWalk& part = shownBy(place).part;
-    return !part.begun || part.at != place.currentList->tail;
+    return !part.begun || part.at != place.currentList->tail || part.lines;
   });
   if (status == 100 && goesOn && !picture.startsOver) return status;
   picture.begun = {};

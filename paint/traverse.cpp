@@ -12,6 +12,7 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
+#include "kelvor/rdkelvor.h"
 #include "paint/clip_switch.h"
 #include "paint/looks.h"
 #include "paint/page_order.h"
@@ -458,6 +459,11 @@ int32_t traverseElements(const Paint& paint) {
   const bool fromHead = paint.asked & (paint::NoPresent | paint::FromHead);
   if (paint.asked & paint::MainQueue) status = Traversal(paint, false, fromHead).run();
   leaveClips(paint.view);
+  // Lines that waited for the faces may take as long as all before them.
+  const RDDrawContext& context = paint.view.drawContext;
+  const bool asks = paint.progress && paint.asked & paint::MainQueue && context.softTarget && !context.shadowPass;
+  while (asks && !status && context.softTarget->paintSomeLines())
+    if (stops(paint)) status = 100;
   return status;
 }
 

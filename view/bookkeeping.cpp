@@ -16,7 +16,8 @@ bool hasUnpainted(const RDView& view) {
   const DisplayList& list = *view.currentList;
   const ShownList& shown = shownBy(view);
   if (shown.unmarked) return list.head;
-  return shown.whole.at != list.tail || !shown.missed.empty();
+  const bool isStopped = shown.whole.begun != shown.whole.done;
+  return shown.whole.at != list.tail || isStopped || !shown.missed.empty();
 }
 
 }  // namespace

@@ -256,6 +256,28 @@ TEST(Progress, WideLinesAreWholeAroundNewFacesAndInParts) {
     }
 }
 
+// They are painted when all else is there, and would take as long without a question.
+TEST(Progress, AsksWhileThousandsOfLinesAreLeftThatWaitedForFaces) {
+  Scene scene;
+  const double p0[] = {0, 0, -99}, p1[] = {64, 0, -99}, p2[] = {0, 48, -99}, p3[] = {0, 0, 99};
+  rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+  scene.square(blue, 5, 5, 30, -50);
+  for (int i = 0; i < 3500; ++i) {
+    const double x = i % 60, z = i % 40, line[] = {x, 2, z, 60 - x, 46, z, x / 2, 20, z};
+    scene.element(rd_defineMatSymb(uint32_t(i) * 4711 % 0xFFFFFF, 0, 3, 0),
+                  [&](RDElement* e) { rd_addLineStrip(e, 3, line); });
+  }
+  addElement<SlowGeometry>(scene);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture whole = scene.picture();
+  int steps = 1;
+  for (int first = 1; rd_timedPaint(scene.view, 9, nullptr, nullptr, first, 500) == 100; first = 0, ++steps)
+    EXPECT_EQ(rd_needsPaint(scene.view), 1);
+  if (!rd_isContextAccelerated(scene.view)) { EXPECT_GT(steps, 1); }
+  EXPECT_EQ(rd_needsPaint(scene.view), 0);
+  EXPECT_TRUE(samePicture(scene.picture(), whole, 1));
+}
+
 TEST(Progress, EndsWhileAnElementIsReplacedAfterEachStep) {
   Scene scene;
   std::vector<RDElement*> squares;
