@@ -61,7 +61,9 @@ bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
   work.tolerance2 = kelvor::readTolerance(*context_), work.insideView = seen_.view.insideView;
   Vec3f corners[8];
   const bool isNoted = tiles_ && (ground_ || !tiles_->allPainted());
-  if (isNoted) {
+  // Outside the scene they come after what waits where they lie.
+  const bool isPlaced = isNoted || (bands_.anyLate() && (look_.alphaMode || !isInScene()));
+  if (isPlaced) {
     const FloatBox box = boxOf();
     const PointPlacement toView(place.rotationD, place.origin);
     for (size_t i = 0; i < 8; ++i) {
@@ -69,7 +71,7 @@ bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
       if (work.positions) corners[i] = toView(corners[i]);
     }
   }
-  load({.count = isNoted ? 8u : 1u, .positions = corners, .normals = corners});
+  load({.count = isPlaced ? 8u : 1u, .positions = corners, .normals = corners});
   if (!prepareDraw(Solids)) return true;  // nothing of them is seen
   // Corners have colours of their own: elements that differ in nothing else are one draw.
   kelvor::KelvorDrawState& s = draw_.state;

@@ -245,7 +245,8 @@ class Drawing : public Painter {
 };
 
 TEST(Bands, TheSamePicture) {
-  for (unsigned seed = 0; seed < 16; ++seed) {
+  for (unsigned i = 0; i < 17; ++i) {
+    const unsigned seed = i < 16 ? i : 73;  // there lit elements show through, over lines that wait
     const bool linesWait = seed >= 8;
     Drawing together(seed, false, linesWait), apart(seed, !linesWait, linesWait);
     together.draw(300), apart.draw(300);
