@@ -113,7 +113,7 @@ void RDKelvor::endOwnDepth() {
   if (!ownDepth_) return;
   endLines();
   kelvor::Clearing change = *std::exchange(ownDepth_, std::nullopt);
-  change.ground = kelvor::Ground::BroughtBack, change.depth = false;
+  change.ground = std::exchange(change.depth, false) ? kelvor::Ground::BroughtBack : kelvor::Ground::PutBack;
   changeGroundBack(change);
 }
 

@@ -305,6 +305,7 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
     }
     if (c.ground == Ground::SetAside) std::copy_n(t.depth + at, width, c.depthAside + at);
     if (c.ground == Ground::BroughtBack) bringBack(t.depth + at, c.depthAside + at, width, c.emptyDepth);
+    if (c.ground == Ground::PutBack) std::copy_n(c.depthAside + at, width, t.depth + at);
     if (c.depth) flat ? t.flat->set(y, c.emptyDepth) : fill(t.depth + at, width, c.emptyDepth);
     if (c.stencil && t.stencil) fill(t.stencil + at, width, uint8_t(0));
     if (!c.colour) continue;

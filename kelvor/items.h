@@ -58,6 +58,7 @@ enum class Ground : uint8_t {
   Recoloured,   // pixels without depth that have the old colour get the new one
   SetAside,     // the depths go to another plane, and it looks as if nothing was drawn
   BroughtBack,  // with depth 0 where something was drawn on nothing
+  PutBack,      // just as they were
   Shown         // a function is called with the parts that are painted
 };
 

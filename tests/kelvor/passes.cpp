@@ -103,6 +103,21 @@ TEST(Passes, TransparentElements) {
   EXPECT_EQ(s.at(8, 8), 0xFFFFFFFF);
 }
 
+// An overlay has depths of its own; what only leaves marks in the depths of the scene changes none of them.
+TEST(Passes, OwnDepths) {
+  for (const bool keepsOld : {false, true}) {
+    Scene s(16, 16);
+    s.square(0, 0, 8, 16, -0.5f);
+    s.kelvor->beginOwnDepth(keepsOld);
+    s.setColor(1, 0, 0), s.square(0, 0, 16, 8, -0.9f);
+    s.kelvor->endOwnDepth();
+    EXPECT_EQ(s.at(4, 4), keepsOld ? 0xFFFFFFFF : 0xFFFF0000);
+    EXPECT_FLOAT_EQ(s.depthAt(4, 4), 0.5f);
+    EXPECT_EQ(s.depthAt(12, 4), keepsOld ? Painter::empty : 0) << "behind all else, but drawn";
+    EXPECT_EQ(s.depthAt(12, 12), Painter::empty);
+  }
+}
+
 // A lit face whose texture is half transparent lets the grey behind it through, in every kind of view and face.
 TEST(Passes, TransparentTextures) {
   uint8_t texel[] = {255, 255, 255, 128};
