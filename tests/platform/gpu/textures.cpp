@@ -40,6 +40,10 @@ TEST_F(GpuTest, DepthIsClearedCopiedAndReadInBothPrecisions) {
     const std::vector<float> read = pixels<float>(*copy);
     EXPECT_EQ(read[0], 0);
     EXPECT_NEAR(read[2], 0.3f, bits == 32 ? 0 : 1e-7);
+    EXPECT_TRUE(device->copy(*copy, 5, 1, *depth, {1, 0, 2, 1}));
+    const std::vector<float> parts = pixels<float>(*copy);
+    EXPECT_EQ(parts[size + 5], 0);
+    EXPECT_EQ(parts[size + 6], read[2]);
     float depths = 0;
     EXPECT_FALSE(device->write(*copy, {0, 0, 1, 1}, &depths, 4));
   }
