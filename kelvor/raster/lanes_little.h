@@ -13,16 +13,31 @@ namespace kelvor::kelvor_lanes {
 
 KELVOR_VECTORS
 
-// Rows become columns.
-inline void transpose(Floats (&v)[lanes]) {
-  for (int step = 1; step < lanes; step *= 2) {
-    const Ints first = (indices & step) == 0 ? indices : indices - step + lanes;
-    for (int i = 0; i < lanes; ++i) {
-      if (i & step) continue;
-      const Floats a = v[i], b = v[i + step];
-      v[i] = __builtin_shuffle(a, b, first), v[i + step] = __builtin_shuffle(a, b, first + step);
-    }
+// Parts of so many numbers change places between vectors that lie as far apart.
+template <int part>
+void exchange(Floats (&v)[lanes]) {
+  const Ints first = (indices & part) == 0 ? indices : indices - part + lanes;
+#pragma GCC unroll 16
+  for (int i = 0; i < lanes; ++i) {
+    if (i & part) continue;
+    const Floats a = v[i], b = v[i + part];
+    v[i] = __builtin_shuffle(a, b, first), v[i + part] = __builtin_shuffle(a, b, first + part);
   }
+}
+// Rows become columns: in blocks of four, for which there are instructions that take one step, then the blocks.
+inline void transpose(Floats (&v)[lanes]) {
+  const Ints block = indices & ~3, even = indices & 1, upper = indices >> 1 & 1;
+  const Ints numbers = block + upper + even * lanes, pairs = block + even + upper * lanes;
+#pragma GCC unroll 4
+  for (int i = 0; i < lanes; i += 4) {
+    const Floats a = __builtin_shuffle(v[i], v[i + 1], numbers), b = __builtin_shuffle(v[i + 2], v[i + 3], numbers);
+    const Floats c = __builtin_shuffle(v[i], v[i + 1], numbers + 2),
+                 d = __builtin_shuffle(v[i + 2], v[i + 3], numbers + 2);
+    v[i] = __builtin_shuffle(a, b, pairs), v[i + 1] = __builtin_shuffle(a, b, pairs + 2);
+    v[i + 2] = __builtin_shuffle(c, d, pairs), v[i + 3] = __builtin_shuffle(c, d, pairs + 2);
+  }
+  exchange<4>(v);
+  if constexpr (lanes == 16) exchange<8>(v);
 }
 
 struct Point {
