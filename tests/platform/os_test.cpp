@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/machine.h"
+#include "platform/zeroed_array.h"
 #include "rendara/window.h"
 
 namespace {
@@ -53,6 +54,12 @@ TEST(Memory, LowAndZeroed) {
     EXPECT_EQ(memory[bytes - 1], 0);
   }
   EXPECT_EQ(zeroedMemory(SIZE_MAX / 2, 4), nullptr);
+  for (const size_t count : {1, 1000, 3 << 20}) {  // begins with a line of the cache, wherever the system's does
+    const ZeroedArray<float> array = makeZeroedArray<float>(count);
+    ASSERT_NE(array, nullptr);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(array.get()) % 64, 0u);
+    EXPECT_EQ(array[count - 1], 0);
+  }
 }
 
 // The system lists cards that are alike as one, and a display whose card nothing paints with.
