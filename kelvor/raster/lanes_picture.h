@@ -63,16 +63,16 @@ class LevelPicture {
       if (c.together) c.texel[0] = steps;
     }
   }
-  static constexpr int mostColumns = 64 * lanes;
+  static constexpr int mostBlocks = 512 / lanes, mostColumns = mostBlocks * lanes;
 
   // The depth of the row is one, and not written here.
   template <class Run>
-  void paintFlatRow(const Run& run, int y) const {
+  void paintFlatRow(const Run& run, int y) {
     s_.target.flat->set(y, run.left.z + s_.depthOffset);
     t_.linear ? paintRow<true, true, false>(run, y) : paintRow<false, true, false>(run, y);
   }
   template <class Run>
-  void paintRow(const Run& run, int y) const {
+  void paintRow(const Run& run, int y) {
     if (t_.linear)
       run.left.z == run.right.z ? paintRow<true, true>(run, y) : paintRow<true, false>(run, y);
     else
@@ -108,21 +108,30 @@ class LevelPicture {
     bool together, whole;  // whole: all are in
   };
   template <bool linear, bool level, bool depths = true, class Run>
-  [[gnu::noinline, gnu::flatten]] void paintRow(const Run& run, int y) const {
+  [[gnu::noinline, gnu::flatten]] void paintRow(const Run& run, int y) {
     const Floats v = wrapped(all(run.left.texture[1]), t_.repeatV);
     Floats below{};
     const int row = (linear ? cell(v, level_.rows, below) : nearest(v, level_.rows, level_.height, t_.repeatV))[0];
     const auto texels = [&](int i) {
       return level_.texels + 4 * ptrdiff_t(within(all(i), level_.height, t_.repeatV)[0]) * level_.width;
     };
-    const uint8_t *const upper = texels(row), *const lower = texels(row + 1);
+    const uint8_t* const upper = texels(row);
     const uint8_t* const ahead = texels(row + 1 + linear);  // of the next row: they come from far
     const Ints alpha = whole(all(s_.sourceTerms.a)), opaque = (alpha < 255 ? alpha : all(255)) << 24;
     // Pixels cannot change copies.
     const Row pixels(s_.target, y);
     const float testOffset = s_.depthTestOffset, offset = s_.depthOffset, farthest = s_.farthest;
-    const Light light{{all(weight_ * units<3>[0]), all(weight_ * units<3>[1]), all(weight_ * units<3>[2])},
-                      {all(s_.sourceTerms.r), all(s_.sourceTerms.g), all(s_.sourceTerms.b)}};
+    const Mixed *above = nullptr, *under = nullptr;
+    Floats share[2][3];  // of both rows, in each channel
+    if constexpr (linear) {
+      const uint8_t* const lower = texels(row + 1);
+      above = mixedRow(upper, lower), under = mixedRow(lower, upper);
+      const float light[] = {s_.sourceTerms.r, s_.sourceTerms.g, s_.sourceTerms.b};
+      for (int i = 0; i < 3; ++i) {
+        const float full = light[i] * (weight_ * units<3>[i]);
+        share[0][i] = (1 - below) * full, share[1][i] = below * full;
+      }
+    }
     const Floats nan = all(__builtin_nanf(""));
     const ptrdiff_t next = y + 1 < s_.clip.bottom ? s_.target.width : 0;  // row, which nobody may have fetched
     for (const Columns *c = columns_, *const end = c + count_; c < end; ++c) {
@@ -130,7 +139,16 @@ class LevelPicture {
       uint32_t* const word = pixels.word + c->start;
       __builtin_prefetch(ahead + 4 * ptrdiff_t(c->first));
       __builtin_prefetch(word + next, 1);
-      const Ints now = (linear ? blended(upper, lower, *c, below, light) : words(upper, *c, 0) & 0xFFFFFF) | opaque;
+      Ints now;
+      if constexpr (linear) {
+        const auto byte = [&](int i) {
+          return ints(above->channel[i] * share[0][i] + under->channel[i] * share[1][i] + nearlyHalf);
+        };
+        now = byte(0) << 16 | byte(1) << 8 | byte(2) | opaque;
+        ++above, ++under;
+      } else {
+        now = (words(upper, *c, 0) & 0xFFFFFF) | opaque;
+      }
       if constexpr (!depths) {
         store(word, c->whole ? now : c->in ? now : load<Ints>(word));
         continue;
@@ -168,22 +186,27 @@ class LevelPicture {
     store(at, c.texel[which]);
     return loadEach<int32_t, 4>(row, at, std::make_index_sequence<lanes>());
   }
-  // What sums of texels are multiplied with, channel by channel.
-  struct Light {
-    Floats weight[3], term[3];
+  // Texels for a block of pixels, mixed with the next ones in the row.
+  struct Mixed {
+    Floats channel[3];
   };
-  static Ints blended(const uint8_t* upper, const uint8_t* lower, const Columns& c, const Floats& below,
-                      const Light& light) {
-    const Ints texel[] = {words(upper, c, 0), words(upper, c, 1), words(lower, c, 0), words(lower, c, 1)};
-    const Floats left = 1 - c.part, above = 1 - below;
-    const Floats share[] = {left * above, c.part * above, left * below, c.part * below};
-    return byte<0>(texel, share, light) << 16 | byte<1>(texel, share, light) << 8 | byte<2>(texel, share, light);
-  }
-  template <int i>
-  static Ints byte(const Ints (&texel)[4], const Floats (&share)[4], const Light& light) {
-    const Floats sum = channel<3, i>(texel[0]) * share[0] + channel<3, i>(texel[1]) * share[1] +
-                       channel<3, i>(texel[2]) * share[2] + channel<3, i>(texel[3]) * share[3];
-    return ints(light.term[i] * (sum * light.weight[i]) + nearlyHalf);
+  struct MixedRow {
+    const uint8_t* texels = nullptr;  // none
+    Mixed block[mostBlocks + 1];
+  };
+  // A row of them. It may take the place of one, but not of `other`.
+  const Mixed* mixedRow(const uint8_t* texels, const uint8_t* other) {
+    for (const MixedRow& m : mixed_)
+      if (m.texels == texels) return m.block;
+    MixedRow& m = mixed_[mixed_[0].texels == other];
+    m.texels = texels;
+    for (int i = 0; i < count_; ++i) {
+      const Columns& c = columns_[i];
+      const Ints first = words(texels, c, 0), second = words(texels, c, 1);
+      const auto mix = [&]<int k>() { return channel<3, k>(first) * (1 - c.part) + channel<3, k>(second) * c.part; };
+      m.block[i] = {{mix.template operator()<0>(), mix.template operator()<1>(), mix.template operator()<2>()}};
+    }
+    return m.block;
   }
 
   const KelvorDrawState& s_;
@@ -191,7 +214,8 @@ class LevelPicture {
   const SampledTexture::Level& level_;
   const float weight_;
   int count_ = 0;
-  Columns columns_[65];
+  Columns columns_[mostBlocks + 1];
+  MixedRow mixed_[2];  // the last ones: where a picture is enlarged, several rows of pixels lie between them
 };
 
 template <Features F>
@@ -212,8 +236,7 @@ template <Features F>
     const bool covers = s.target.flat && s.depthTestOffset == std::numeric_limits<float>::infinity() &&
                         begun.from()[0] == s.target.left && end == s.target.right();
     for (int from = begun.from()[0]; from < end; from += LevelPicture<F>::mostColumns) {
-      const LevelPicture<F> picture(s, f, begun.template run<1>(0), from,
-                                    std::min(end, from + LevelPicture<F>::mostColumns));
+      LevelPicture<F> picture(s, f, begun.template run<1>(0), from, std::min(end, from + LevelPicture<F>::mostColumns));
       const auto paintRows = [&](const Spans<F, Screen>& spans, int top) {
         for (int k = 0; k < std::min(last - top, lanes); ++k) {
           const auto run = spans.template run<1>(k);
