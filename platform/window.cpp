@@ -99,11 +99,19 @@ bool clipCopy(const DCPicture& to, int64_t& x, int64_t& y, int64_t& width, int64
   return clip(x, fromX, width, to.width, from.width) && clip(y, fromY, height, to.height, from.height);
 }
 
-void copyRow(uint8_t* to, int32_t toBits, const uint8_t* from, int32_t fromBits, size_t count) {
-  if (toBits == fromBits) {
-    std::memmove(to, from, count * size_t(toBits / 8));
-    return;
+// The last picture in a window has left the cache when the next one comes, so its place is fetched ahead.
+void copyBytes(uint8_t* to, const uint8_t* from, size_t size) {
+  constexpr size_t piece = 1024, ahead = 2 * piece, line = 64;
+  const bool overlap = to < from + size && from < to + size;
+  for (; size > ahead && !overlap; size -= piece, to += piece, from += piece) {
+    for (size_t i = 0; i < piece; i += line) __builtin_prefetch(to + ahead + i, 1);
+    std::memcpy(to, from, piece);
   }
+  std::memmove(to, from, size);
+}
+
+void copyRow(uint8_t* to, int32_t toBits, const uint8_t* from, int32_t fromBits, size_t count) {
+  if (toBits == fromBits) return copyBytes(to, from, count * size_t(toBits / 8));
   for (; count; --count, to += toBits / 8, from += fromBits / 8) {
     std::copy_n(from, 3, to);
     if (toBits == 32) to[3] = 0;
