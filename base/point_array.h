@@ -85,6 +85,7 @@ enum : uint32_t {
   LoneSegment = 0x40,                      // the segment is one of a longer string, and looks as in it
   Segments = 0x100,                        // the points are separate segments, two each
   ScaledPattern = 0x200,                   // the pattern follows the screen, not the string
+  Apart = 0x400,                           // the segments are lines of their own, also where they meet
   GoesOn = 0x10000,                        // the pattern runs on from the string that was drawn before
   Unseen = 0x20000,                        // nothing is drawn, but the pattern runs on over it
   Outline = Closed | JoinStart | JoinEnd,  // a whole closed outline whose last point repeats the first

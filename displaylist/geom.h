@@ -84,6 +84,8 @@ struct RDGeom {
   RDGeom* next = nullptr;  // of the same record, newest first, but solids of 3-D elements before the rest
 
   virtual void draw(RDDrawContext& context) = 0;
+  // Draws it, perhaps together with some that follow it; returns the last one.
+  virtual RDGeom* drawRun(RDDrawContext& context) { return draw(context), this; }
   virtual GeomCode classify(GeomByType& out) = 0;
   virtual bool isFilled() const { return false; }
   // The points that it is made of, one after the other; none for what lies around the element's origin.

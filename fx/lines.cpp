@@ -270,7 +270,7 @@ void RDFXImp::drawCutLines(SharesLeft left, FunctionRef<void()> draw) {
 // Whether it shows where segments meet. Readers of an export want whole lines.
 bool RDFXImp::joinsSegments(const LineSet& set) const {
   const bool separate = set.indices ? set.indexCount > 2 : set.flags & LineFlag::Segments && set.points.size() > 2;
-  if (!separate || !set.points.float3()) return false;
+  if (!separate || set.flags & LineFlag::Apart || !set.points.float3()) return false;
   if (!paints()) return exports() && (!set.colours || !context_->look.ownColours);
   constexpr size_t most = 20000;  // beyond that it takes too long
   const Look& look = context_->look;

@@ -395,7 +395,7 @@ void drawGeometry(RDView& view, const ElementRecord& record, Part part) {
   const WholeSides sides(view);
   for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
     if (geometry->next) fetchAhead(geometry->next, 3);
-    if (belongsTo(part, view.drawContext, *geometry)) geometry->draw(view.drawContext);
+    if (belongsTo(part, view.drawContext, *geometry)) geometry = geometry->drawRun(view.drawContext);
   }
 }
 

@@ -56,6 +56,25 @@ bool needsConics(const RDDrawContext& context, const Ring& ring) {
   return !context.insideView && !(projectedSize(context, ring) <= float(view.viewport.w + view.viewport.h));
 }
 
+// Draws lines of two points that follow one another, and returns the last one; null when not even the first is such.
+template <class Point>
+RDGeom* drawLines(RDDrawContext& context, Wire& first, Point* StoredPoints::*points) {
+  constexpr size_t most = 200;
+  PointBuffer<Point, most> ends(most);
+  size_t count = 0;
+  RDGeom *last = nullptr, *next = &first;
+  for (GeomByType kind; next && count < most && next->classify(kind) == GeomCode::Wire; next = next->next) {
+    const Point* const p = kind.wire->points.*points;
+    if (kind.wire->count != 2 || !p || p[0] == p[1]) break;  // a dot has a length of its own
+    ends[count] = p[0], ends[count + 1] = p[1], count += 2;
+    last = next;
+  }
+  if (!last) return nullptr;
+  context.fx->setTransformPoints(true);
+  context.fx->lines({LineFlag::Segments | LineFlag::Apart, {count, ends.data()}});
+  return last;
+}
+
 }  // namespace
 
 void Wire::draw(RDDrawContext& context) {
@@ -71,6 +90,16 @@ void Wire::draw(RDDrawContext& context) {
     const std::array ends{p[0], p[count / 2], p[count - 1]};
     drawPolyline(context, {3, ends.data()}, 0);
   });
+}
+
+// A back end settles once for each draw what its lines look like.
+RDGeom* Wire::drawRun(RDDrawContext& context) {
+  const bool comesWhole = context.insideView && context.pass.line > 0 && context.lineMethod != LineMethod::Stroker &&
+                          context.fx->wanted().picture() && !context.displayContext->clipPathMode();
+  RDGeom* last = nullptr;
+  if (next && count == 2 && comesWhole)
+    last = points.xyz ? drawLines(context, *this, &StoredPoints::xyz) : drawLines(context, *this, &StoredPoints::xy);
+  return last ? last : RDGeom::drawRun(context);
 }
 
 void Wire::releaseStorage(GenericPool& pool) {

@@ -15,6 +15,7 @@ struct Wire : RDGeom {
   StoredPoints points;
 
   void draw(RDDrawContext& context) override;
+  RDGeom* drawRun(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.wire = this, GeomCode::Wire; }
   PointArray path() const override { return points.first(count); }
   void releaseStorage(GenericPool& pool) override;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -259,6 +260,27 @@ TEST(Lines, AreWholeWithFinishesWhereTheirPlanePassesCloseToTheEye) {
   const size_t plain = inkWith(0);
   EXPECT_GT(plain, 1500u);
   EXPECT_GE(inkWith(15), plain);
+}
+
+// Those of one element are painted together, but not joined where they meet.
+TEST(Lines, LookTheSameInOneElementAsEachInItsOwn) {
+  constexpr size_t lines = 250;
+  const auto at = [](size_t i) { return Vec3d{20 + double(i * 67 % 160), 20 + double(i * 43 % 120), 0}; };
+  for (const auto& [colour, width, style] : {std::array{0u, 1u, 3u}, {0u, 7u, 0u}, {0u, 7u, 2u}, {0x80000000, 7u, 0u}})
+    for (const bool flat : {false, true}) {
+      const RDMatSymb* const look = rd_defineMatSymb(colour, 0, width, style);
+      const auto add = [&](RDElement* e, size_t i) {
+        const Vec3d ends[] = {at(i), i % 50 == 7 ? at(i) : at(i + 1)};  // some are dots
+        const Vec2d flatEnds[] = {{ends[0].x, ends[0].y}, {ends[1].x, ends[1].y}};
+        flat ? rd_addLineStrip2d(e, 2, &flatEnds[0].x) : rd_addLineStrip(e, 2, &ends[0].x);
+      };
+      BoundView one(200, 160), many(200, 160);
+      one.element(look, [&](RDElement* e) {
+        for (size_t i = lines; i--;) add(e, i);  // the last one comes first
+      });
+      for (size_t i = 0; i < lines; ++i) many.element(look, [&](RDElement* e) { add(e, i); });
+      EXPECT_TRUE(one.paint().pixels == many.paint().pixels) << colour << ' ' << width << ' ' << style << ' ' << flat;
+    }
 }
 
 TEST(Lines, WithoutLengthAreDots) {
