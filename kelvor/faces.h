@@ -118,6 +118,8 @@ inline const LitColour& FaceSource::colourOf(size_t vertex, bool clockwise, LitC
     const auto from = [first](const Vec3f* all) { return all ? all + first : nullptr; };
     lighting->light({from(positions), from(normals), from(colours), constantNormal, back, projection.perspective}, n,
                     out);
+    for (size_t i = 0; !textured && i < n; ++i)  // highlights lie apart on images alone
+      for (size_t k = 0; k < 3; ++k) out[i].diffuse[k] += out[i].specular[k], out[i].specular[k] = 0;
   });
 }
 
@@ -278,7 +280,7 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
         f.outline = o;
         LitColour room;
         for (int k = 0; vertexColours && k < 3; ++k)
-          f.colour[k] = colourOf(size_t(found[i].vertex[k]), o.flags & Outline::Clockwise, room);
+          std::copy_n(colourOf(size_t(found[i].vertex[k]), o.flags & Outline::Clockwise, room).diffuse, 3, f.colour[k]);
       }
     }
   }

@@ -325,7 +325,8 @@ void forEachPart(const ShapeItem& head, S& shape, int corners, F f) {
     auto& c = shape.corner[size_t(i)];
     f(&c.x, 3 * sizeof(float));
     if (head.textured) f(c.texture, sizeof c.texture);
-    if (head.coloured) f(c.diffuse, sizeof c.diffuse), f(c.specular, sizeof c.specular);
+    if (head.coloured) f(c.diffuse, sizeof c.diffuse);
+    if (head.textured && head.coloured) f(c.specular, sizeof c.specular);
   }
   if (head.textured) f(&shape.footprint, sizeof shape.footprint);
 }
@@ -337,7 +338,8 @@ constexpr size_t start(size_t size) { return (size + 3) & ~size_t(3); }
 size_t sizeOf(const ShapeItem& head, int corners) {
   size_t size = start(sizeof head);
   const Shape* none = nullptr;
-  size += head.bands * sizeof(Band) + size_t(corners) * (3 + 3 * head.textured + 6 * head.coloured) * sizeof(float);
+  const size_t vectors = 1 + head.textured + head.coloured + (head.textured && head.coloured);
+  size += head.bands * sizeof(Band) + size_t(corners) * vectors * 3 * sizeof(float);
   return size + (head.textured ? sizeof none->footprint : 0);
 }
 

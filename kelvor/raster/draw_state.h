@@ -55,9 +55,9 @@ struct Rgba {
 
 // Passed by value, so that nobody has to put it back.
 struct Corner {
-  float x, y, z;     // column, row, depth; on the clipped plane x, y and w, undivided
-  float texture[3];  // u, v, 1 or s, t, q; of a wide line the pattern position
-  float diffuse[3], specular[3];
+  float x, y, z;                  // column, row, depth; on the clipped plane x, y and w, undivided
+  float texture[3];               // u, v, 1 or s, t, q; of a wide line the pattern position
+  float diffuse[3], specular[3];  // highlights lie apart on images, else they are in `diffuse`
 };
 // The end of a line that is cut off there.
 inline Corner between(const Corner& from, const Corner& to, float share) {

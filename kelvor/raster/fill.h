@@ -16,9 +16,7 @@ template <Features F>
 bool isLitInSpace(const Corner& a, const Corner& b) {
   if (F.colour != Colour::Vertex || F.texel != Texel::None || F.target == Target::Float) return true;
   const float depth = 255 * std::abs(a.z - b.z), limit = 2 * std::min(a.z, b.z);
-  const auto isUnlike = [&](int i) {
-    return std::abs(a.diffuse[i] + a.specular[i] - (b.diffuse[i] + b.specular[i])) * depth > limit;
-  };
+  const auto isUnlike = [&](int i) { return std::abs(a.diffuse[i] - b.diffuse[i]) * depth > limit; };
   return isUnlike(0) || isUnlike(1) || isUnlike(2);
 }
 // What F needs between two corners, for a corner or for a fragment.
@@ -32,7 +30,7 @@ void mixColours(const Corner& a, const Corner& b, float t, Out& out) {
   if constexpr (F.colour == Colour::Vertex) {
     for (int i = 0; i < 3; ++i) {
       out.diffuse[i] = between(a.diffuse[i], b.diffuse[i], t);
-      out.specular[i] = between(a.specular[i], b.specular[i], t);
+      if constexpr (F.texel == Texel::Image) out.specular[i] = between(a.specular[i], b.specular[i], t);
     }
   }
 }

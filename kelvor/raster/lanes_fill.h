@@ -45,6 +45,8 @@ template <class V>
 struct End {
   V x, z, texture[3], diffuse[3], specular[3];
 };
+// What is known of new colours: nothing, that they lie between black and 16 times white, or that they are bytes.
+enum Tones { Any, Bright, Bytes };
 // What holds for all columns of one row or two.
 template <class V>
 struct Run {
@@ -53,7 +55,7 @@ struct Run {
   bool inside;      // no depth between the ends is beyond the limits
   Ints litInSpace;  // `isLitInSpace`
   bool even;        // some colour is the same at both ends
-  bool within;      // no colour between them is darker than black or too bright
+  Tones tones;      // between them
 };
 
 // Points between a and b: the shares of b on the screen and in space, and their depths.
@@ -131,7 +133,7 @@ inline Ints areLitInSpace(const End<Floats>& l, const End<Floats>& r) {
   const Floats depth = 255 * larger(l.z - r.z, r.z - l.z), limit = 2 * smaller(l.z, r.z);
   Ints unlike{};
   for (int i = 0; i < 3; ++i) {
-    const Floats a = l.diffuse[i] + l.specular[i], b = r.diffuse[i] + r.specular[i];
+    const Floats &a = l.diffuse[i], &b = r.diffuse[i];
     unlike |= larger(a - b, b - a) * depth > limit;
   }
   return unlike;
@@ -157,15 +159,16 @@ class Spans {
     mix(f, band.left, left_), mix(f, band.right, right_);
     if constexpr (isChosen) store(litInSpace_, areLitInSpace(coloured(left_), coloured(right_)));
     if constexpr (F.colour == Colour::Vertex) {
-      constexpr float most = 1 - 0x1p-20f;  // and what is rounded
-      Ints even{}, within = load<Ints>(inside_);
+      constexpr float white = 1 - 0x1p-20f;  // and what is rounded
+      Ints even{}, bytes = load<Ints>(inside_), bright = bytes;
       for (int i = 0; i < 3; ++i) {
         const Floats a = load<Floats>(left_.diffuse[i]), b = load<Floats>(right_.diffuse[i]);
-        const Floats c = load<Floats>(left_.specular[i]), d = load<Floats>(right_.specular[i]);
-        even |= (a == b) | (c == d);
-        within &= (smaller(smaller(a, b), smaller(c, d)) >= 0) & (a + c < most) & (b + d < most);
+        even |= a == b;
+        if constexpr (image) even |= load<Floats>(left_.specular[i]) == load<Floats>(right_.specular[i]);
+        bright &= (smaller(a, b) >= 0) & (a < 16) & (b < 16);
+        bytes &= (a < white) & (b < white);
       }
-      store(even_, even), store(within_, within);
+      store(even_, even), store(tones_, -bright - (bright & bytes));
     }
   }
   // Whether all of it lies behind what is there, as much of a model does.
@@ -204,16 +207,18 @@ class Spans {
     const auto factor = ofRow<rows>(factor_, row);
     const auto both = [row](const int* all) { return all[row] && all[row + rows - 1]; };
     constexpr bool lit = F.colour == Colour::Vertex, alone = lit && F.texel == Texel::None && !F.blend;
-    return Run<std::remove_const_t<decltype(factor)>>{end<rows>(left_, row),
-                                                      end<rows>(right_, row),
-                                                      factor,
-                                                      both(inside_),
-                                                      isChosen ? ofRow<rows>(litInSpace_, row) : Ints{},
-                                                      lit && (even_[row] || even_[row + rows - 1]),
-                                                      alone && both(within_)};
+    return Run<std::remove_const_t<decltype(factor)>>{
+        end<rows>(left_, row),
+        end<rows>(right_, row),
+        factor,
+        both(inside_),
+        isChosen ? ofRow<rows>(litInSpace_, row) : Ints{},
+        lit && (even_[row] || even_[row + rows - 1]),
+        alone ? Tones(std::min(tones_[row], tones_[row + rows - 1])) : Any};
   }
 
  private:
+  static constexpr bool image = F.texel == Texel::Image;  // on which highlights lie apart
   struct Ends {
     alignas(64) float x[lanes], z[lanes], share[lanes], inSpace[lanes], texture[3][lanes], diffuse[3][lanes],
         specular[3][lanes];
@@ -236,15 +241,14 @@ class Spans {
       const Floats t = !isChosen || isLitInSpace<F>(a, b) ? inSpace : load<Floats>(ends.share);
       for (int i = 0; i < 3; ++i) {
         store(ends.diffuse[i], between(a.diffuse[i], b.diffuse[i], t));
-        store(ends.specular[i], between(a.specular[i], b.specular[i], t));
+        if constexpr (image) store(ends.specular[i], between(a.specular[i], b.specular[i], t));
       }
     }
   }
   static End<Floats> coloured(const Ends& ends) {
     End<Floats> e{};
     e.z = load<Floats>(ends.z);
-    for (int i = 0; i < 3; ++i)
-      e.diffuse[i] = load<Floats>(ends.diffuse[i]), e.specular[i] = load<Floats>(ends.specular[i]);
+    for (int i = 0; i < 3; ++i) e.diffuse[i] = load<Floats>(ends.diffuse[i]);
     return e;
   }
   template <int rows>
@@ -253,14 +257,14 @@ class Spans {
     e.x = ofRow<rows>(ends.x, row), e.z = ofRow<rows>(ends.z, row);
     for (int i = 0; i < 3; ++i) {
       if constexpr (F.texel != Texel::None) e.texture[i] = ofRow<rows>(ends.texture[i], row);
-      if constexpr (F.colour == Colour::Vertex)
-        e.diffuse[i] = ofRow<rows>(ends.diffuse[i], row), e.specular[i] = ofRow<rows>(ends.specular[i], row);
+      if constexpr (F.colour == Colour::Vertex) e.diffuse[i] = ofRow<rows>(ends.diffuse[i], row);
+      if constexpr (F.colour == Colour::Vertex && image) e.specular[i] = ofRow<rows>(ends.specular[i], row);
     }
     return e;
   }
 
   Ends left_, right_;
-  alignas(64) int from_[lanes], to_[lanes], inside_[lanes], litInSpace_[lanes], even_[lanes], within_[lanes];
+  alignas(64) int from_[lanes], to_[lanes], inside_[lanes], litInSpace_[lanes], even_[lanes], tones_[lanes];
   alignas(64) float factor_[lanes];
 };
 
@@ -271,8 +275,8 @@ struct Fragments {
   const End<V>&left, &right;
   Floats share;
   Texels<4> texel;
-  bool within = false;  // no new byte can leave 0 to 255
-  bool even = true;     // as in Run: otherwise nobody has to look for it at each pixel
+  Tones tones = Any;
+  bool even = true;  // as in Run: otherwise nobody has to look for it at each pixel
   Floats mix(const V& from, const V& to) const {
     return even ? between(from, to, share) : from * (1 - share) + to * share;
   }
@@ -296,8 +300,8 @@ Terms termsOf(const KelvorDrawState& s, const Fragments<V>& p) {
     if constexpr (image) add = add * texel;
   }
   if constexpr (F.colour == Colour::Vertex && i < 3) {
-    const Floats diffuse = p.mix(p.left.diffuse[i], p.right.diffuse[i]);
-    const Floats c = (image ? texel * diffuse : diffuse) + p.mix(p.left.specular[i], p.right.specular[i]);
+    Floats c = p.mix(p.left.diffuse[i], p.right.diffuse[i]);
+    if constexpr (image) c = texel * c + p.mix(p.left.specular[i], p.right.specular[i]);
     if constexpr (textured)
       add = c * (F.blend ? s.sourceFactor * alpha * unit : all(unit));
     else
@@ -327,21 +331,29 @@ struct Rgb {
   };
   return {part(c.r), part(c.g), part(c.b)};
 }
-// Takes whole numbers. Where one is beyond 255, the largest becomes 255 and the others shrink with it.
+// Takes whole numbers up to 4096. Where one is beyond 255, the largest becomes 255 and the others shrink with it.
+inline Rgb keepHueOfBright(const Floats& r, const Floats& g, const Floats& b) {
+  // Floats give the whole quotient, which lies 1/4096 or more below the next one.
+  const Floats share = 255 / larger(larger(larger(r, g), b), all(255.0f));
+  return {ints(r * share + 0x1p-13f), ints(g * share + 0x1p-13f), ints(b * share + 0x1p-13f)};
+}
+// The same of any.
 inline Rgb keepHue(const Floats& r, const Floats& g, const Floats& b) {
   const Floats most = larger(larger(larger(r, g), b), all(255.0f));
   if (!any(most > 255)) return {ints(r), ints(g), ints(b)};
-  if (any(most > 4096)) return shrunk({ints(r), ints(g), ints(b)}, most);
-  // Up to there floats give the whole quotient, which lies 1/4096 or more below the next one.
-  const Floats share = 255 / most;
-  return {ints(r * share + 0x1p-13f), ints(g * share + 0x1p-13f), ints(b * share + 0x1p-13f)};
+  return any(most > 4096) ? shrunk({ints(r), ints(g), ints(b)}, most) : keepHueOfBright(r, g, b);
 }
 template <Features F, class V>
 Ints newWord(const KelvorDrawState& s, const Fragments<V>& p, const Ints& old) {
   if constexpr (F.colour == Colour::Flat && F.texel == Texel::None && !F.blend) return all(int(s.packedColour));
   const Floats r = channelOf<F, 0>(s, p, old), g = channelOf<F, 1>(s, p, old), b = channelOf<F, 2>(s, p, old);
-  const Rgb c = p.within ? Rgb{ints(r + nearlyHalf), ints(g + nearlyHalf), ints(b + nearlyHalf)}
-                         : keepHue(rounded(r), rounded(g), rounded(b));
+  Rgb c;
+  if (p.tones == Bytes)
+    c = {ints(r + nearlyHalf), ints(g + nearlyHalf), ints(b + nearlyHalf)};
+  else if (p.tones == Bright)
+    c = keepHueOfBright(floor(r + nearlyHalf), floor(g + nearlyHalf), floor(b + nearlyHalf));
+  else
+    c = keepHue(rounded(r), rounded(g), rounded(b));
   const Ints rgb = c.r << 16 | c.g << 8 | c.b;
   if constexpr (F.texel == Texel::None && !F.blend) return rgb | int(s.packedColour & 0xFF000000);
   if (F.blend && s.multiplyPass) return rgb | (old & int(0xFF000000));
@@ -415,7 +427,7 @@ inline int aside(const RasterTarget& t, int column) {
 struct Asked {
   Stencil stencil;
   bool depthWrite;
-  bool within = false;  // as in Fragments
+  Tones tones = Any;
 };
 // The features of the routine that serves these.
 constexpr Features shared(Features f) {
@@ -461,7 +473,7 @@ template <Features F, int rows, class V>
 void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixels<rows>& p, const Texels<4>& texel) {
   const RasterTarget& t = s.target;
   constexpr bool opaque = F.target != Target::None && !F.blend;  // always writes its depth
-  const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within || run.within, run.even};
+  const Fragments<V> fragments{run.left, run.right, p.share, texel, std::max(asked.tones, run.tones), run.even};
   Ints painted = p.seen;  // < 0 chooses in one step, != 0 in three
   if constexpr (F.texel != Texel::None) painted &= texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
   if constexpr (F.texel != Texel::None && F.stencil != Stencil::None)
@@ -564,7 +576,7 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
 [[gnu::noinline]] inline KelvorDrawState inColourOf(const Corner& corner, const Features& flat, KelvorDrawState s) {
   const float unit = flat.blend ? s.sourceScale : flat.target == Target::Word ? 255 : 1;
   const auto set = [&](int i, float Rgba::*channel) {
-    const float c = corner.diffuse[i] + corner.specular[i];
+    const float c = corner.diffuse[i];
     s.sourceTerms.*channel = c * unit;
     if (s.multiplyPass) s.destFactors.*channel = c;
   };
@@ -585,7 +597,8 @@ template <Features F, class Plane, int rows>
     if (f.corner[0].diffuse[0] == f.corner[1].diffuse[0] && hasOneColour(f))
       return fill<flat, Plane, rows>(inColourOf(f.corner[f.band[0].left.from], flat, s), f, asked);
   }
-  if constexpr (F.blend && F.colour == Colour::Flat && F.texel == Texel::None) asked.within = staysWithin(s);
+  if constexpr (F.blend && F.colour == Colour::Flat && F.texel == Texel::None)
+    asked.tones = staysWithin(s) ? Bytes : Any;
   const Plane plane{s};
   if constexpr (F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
     if (paintPicture<F>(s, plane, f, asked)) return;

@@ -98,7 +98,7 @@ inline void outlines(const KelvorDrawState& s, const LittleVertices& v, FoundOut
 
 // A word of each face, for the lanes that name them.
 struct FaceWords {
-  Floats word[32];
+  Floats word[24];
   bool anyInSpace = false;
   Ints wholeInSpace, firstInSpace, secondInSpace;  // `isLitInSpace` for the long side and for the short ones
   Floats of(int k, const Ints& face) const { return __builtin_shuffle(word[k], face); }
@@ -111,16 +111,14 @@ inline bool mayBeLitInSpace(const FaceWords& w) {
   const Floats* const z = w.word + 2;
   const Floats far = lowest(z[0], z[3], z[6]), depth = 255 * (highest(z[0], z[3], z[6]) - far);
   Ints unlike{};
-  for (const Floats* c = w.word + 13; c < w.word + 16; ++c) {
-    const Floats upper = c[0] + c[3], middle = c[6] + c[9], lower = c[12] + c[15];
-    unlike |= (highest(upper, middle, lower) - lowest(upper, middle, lower)) * depth > far;
-  }
+  for (const Floats* c = w.word + 13; c < w.word + 16; ++c)
+    unlike |= (highest(c[0], c[3], c[6]) - lowest(c[0], c[3], c[6])) * depth > far;
   return any(unlike);
 }
 inline End<Floats> cornerOf(const FaceWords& w, int corner) {
   End<Floats> e{};
   e.z = w.word[3 * corner + 2];
-  for (int i = 0; i < 3; ++i) e.diffuse[i] = w.word[13 + 6 * corner + i], e.specular[i] = w.word[16 + 6 * corner + i];
+  for (int i = 0; i < 3; ++i) e.diffuse[i] = w.word[13 + 3 * corner + i];
   return e;
 }
 [[gnu::noinline]] inline void findLitInSpace(FaceWords& w) {
@@ -131,19 +129,18 @@ inline End<Floats> cornerOf(const FaceWords& w, int corner) {
 
 // What lies on the edges of some rows, and their columns.
 struct LittleRows {
-  Floats left[9], right[9];  // column, row, depth and colours
+  Floats left[6], right[6];  // column, row, depth and colour
   Floats factor;
-  Ints start;       // of the row in the planes
-  Ints litInSpace;  // `isLitInSpace`
+  Ints start;         // of the row in the planes
+  Ints litInSpace{};  // `isLitInSpace`
   bool anyInSpace;
   alignas(64) int from[lanes], count[lanes];
 };
 template <Features F>
-End<Floats> endsOf(const Floats (&ends)[9], const Ints& row) {
+End<Floats> endsOf(const Floats (&ends)[6], const Ints& row) {
   End<Floats> e{};
   e.x = __builtin_shuffle(ends[0], row), e.z = __builtin_shuffle(ends[2], row);
-  for (int i = 0; F.colour == Colour::Vertex && i < 3; ++i)
-    e.diffuse[i] = __builtin_shuffle(ends[3 + i], row), e.specular[i] = __builtin_shuffle(ends[6 + i], row);
+  for (int i = 0; F.colour == Colour::Vertex && i < 3; ++i) e.diffuse[i] = __builtin_shuffle(ends[3 + i], row);
   return e;
 }
 
@@ -175,8 +172,8 @@ void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, co
     sides.whole = __builtin_shuffle(w.wholeInSpace, face) ? zLower * sides.whole / za : sides.whole;
     sides.part = partInSpace ? (below ? zLower : zMiddle) * sides.part / zb : sides.part;
   }
-  for (int k = 3; F.colour == Colour::Vertex && k < 9; ++k)
-    findEnds(w, face, sides, k + 10, 6, rows.left[k], rows.right[k]);
+  for (int k = 3; F.colour == Colour::Vertex && k < 6; ++k)
+    findEnds(w, face, sides, k + 10, 3, rows.left[k], rows.right[k]);
   rows.anyInSpace = w.anyInSpace;
   if (w.anyInSpace) rows.litInSpace = areLitInSpace(endsOf<F>(rows.left, indices), endsOf<F>(rows.right, indices));
   rows.factor = 1 / (rows.right[0] - rows.left[0]);
@@ -226,7 +223,9 @@ template <Features F>
   alignas(64) int face[most], y[most], row[most], column[most];
   for (; count > 0; faces += lanes, count -= lanes) {
     FaceWords words;
-    for (int part = 0; part < int(LittleFace::size(F.colour == Colour::Vertex) / sizeof(float)); part += lanes) {
+    constexpr int size = LittleFace::size(F.colour == Colour::Vertex) / sizeof(float);
+    for (int next = 0; next < size; next += lanes) {
+      const int part = std::min(next, size - lanes);
       Floats block[lanes];
       for (int i = 0; i < lanes; ++i)
         block[i] = load<Floats>(reinterpret_cast<const float*>(faces[std::min(i, count - 1)]) + part);

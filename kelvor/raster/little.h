@@ -31,8 +31,8 @@ struct FoundOutline {
 };
 struct LittleFace {
   Outline outline;
-  LitColour colour[3];  // not there in a face of one colour
-  float rest = 0;       // what is read are blocks of 16 numbers
+  float colour[3][3];  // not there in a face of one colour
+  float rest[2] = {};  // what is read are blocks of 8 numbers
   // Its bytes, with colours or without.
   static constexpr size_t size(bool coloured) { return coloured ? sizeof(LittleFace) : sizeof(FoundOutline); }
 };

@@ -87,7 +87,7 @@ bool hasOneColour(const Shape& s) {
   const float* const first = s.corner[s.band[0].left.from].diffuse;
   const auto has = [&](int corner) {
     const Corner& c = s.corner[size_t(corner)];
-    return std::memcmp(c.diffuse, first, sizeof c.diffuse + sizeof c.specular) == 0;
+    return std::memcmp(c.diffuse, first, sizeof c.diffuse) == 0;
   };
   return std::all_of(s.band.begin(), s.band.begin() + s.bands, [&](const Band& b) {
     return has(b.left.from) && has(b.left.to) && has(b.right.from) && has(b.right.to);

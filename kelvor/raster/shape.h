@@ -32,7 +32,7 @@ void findBands(Shape& s, int n, const ClipRect& clip);
 // The first row and the end of those where a face on the screen can be seen: of a steep one few may lie within the
 // depth limits.
 std::pair<int, int> seenRows(const Corner* c, int n, const KelvorDrawState& s);
-// Whether all corners that its bands name have the same colours, as those of a flat face in a parallel view.
+// Whether all corners that its bands name have the same colour, as those of a flat face in a parallel view.
 bool hasOneColour(const Shape& s);
 // Above 0: clockwise on the screen. Corners hold x, y and w.
 double turning(const Corner& a, const Corner& b, const Corner& c);

@@ -46,8 +46,7 @@ struct Reference {
     const auto mixed = [&](const Corner& a, const Corner& b, const Place& p) {
       Corner c{between(a.x, b.x, p.t), 0, p.z, {}, {}, {}};
       float most = 0;
-      for (int i = 0; i < 3; ++i)
-        most = std::max(most, std::abs(a.diffuse[i] + a.specular[i] - (b.diffuse[i] + b.specular[i])));
+      for (int i = 0; i < 3; ++i) most = std::max(most, std::abs(a.diffuse[i] - b.diffuse[i]));
       const bool plain = f.texel == Texel::None && f.target != Target::Float;
       const bool isAlike = most * (255 * std::abs(a.z - b.z)) <= 2 * std::min(a.z, b.z);
       const float share = plain && isAlike ? p.t : p.inSpace;
@@ -70,7 +69,8 @@ struct Reference {
         for (int x = from; x < to; ++x) {
           const Corner here = mixed(left, right, plane.across(left, right, x));
           Fragment p;
-          std::copy_n(here.diffuse, 3, p.diffuse), std::copy_n(here.specular, 3, p.specular);
+          std::copy_n(here.diffuse, 3, p.diffuse);
+          if (f.texel == Texel::Image) std::copy_n(here.specular, 3, p.specular);
           if (f.texel == Texel::Image) p.texel = sampleTexture(s, shape.footprint, here.texture, x, y, here.z);
           if (weighs(f.texel)) p.texel[3] = covered(here.texture[0], here.texture[1]);
           pixel(size_t(y) * s.target.width + x, here.z, 1, p);
