@@ -56,6 +56,12 @@ bool needsConics(const RDDrawContext& context, const Ring& ring) {
   return !context.insideView && !(projectedSize(context, ring) <= float(view.viewport.w + view.viewport.h));
 }
 
+// Whether the back end gets the lines of the element as they are.
+bool paintsWholeLines(const RDDrawContext& context) {
+  return context.insideView && context.pass.line > 0 && context.lineMethod != LineMethod::Stroker &&
+         context.fx->wanted().picture() && !context.displayContext->clipPathMode();
+}
+
 // Draws lines of two points that follow one another, and returns the last one; null when not even the first is such.
 template <class Point>
 RDGeom* drawLines(RDDrawContext& context, Wire& first, Point* StoredPoints::*points) {
@@ -94,12 +100,11 @@ void Wire::draw(RDDrawContext& context) {
 
 // A back end settles once for each draw what its lines look like.
 RDGeom* Wire::drawRun(RDDrawContext& context) {
-  const bool comesWhole = context.insideView && context.pass.line > 0 && context.lineMethod != LineMethod::Stroker &&
-                          context.fx->wanted().picture() && !context.displayContext->clipPathMode();
-  RDGeom* last = nullptr;
-  if (next && count == 2 && comesWhole)
-    last = points.xyz ? drawLines(context, *this, &StoredPoints::xyz) : drawLines(context, *this, &StoredPoints::xy);
-  return last ? last : RDGeom::drawRun(context);
+  if (next && count == 2 && paintsWholeLines(context))
+    if (RDGeom* const last =
+            points.xyz ? drawLines(context, *this, &StoredPoints::xyz) : drawLines(context, *this, &StoredPoints::xy))
+      return last;
+  return RDGeom::drawRun(context);
 }
 
 void Wire::releaseStorage(GenericPool& pool) {
