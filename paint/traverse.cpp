@@ -149,12 +149,10 @@ class Traversal {
     return aborted_ ? 100 : 0;
   }
 
-  // Whether in this walk all that an element can do out of sight is told by its group.
+  // Whether in this walk all that an element can do out of sight is told by its group. Only the main queue has groups.
   bool passesEntries() const {
-    if (context_.shadowPass == ShadowPass::Volume) return list_.currentSlot == 0;
-    // The light of one pass falls on what the first one painted.
-    const bool shown = context_.shadowPass == ShadowPass::Lit ? list_.currentSlot == 0 : !later_;
-    return shown && !context_.vectorMode && !context_.meterPass && !state_.ownMode && !list_.captureCache &&
+    if (context_.shadowPass == ShadowPass::Volume) return true;
+    return !context_.vectorMode && !context_.meterPass && !state_.ownMode && !list_.captureCache &&
            !(state_.viewAttributes & ViewBit::SoftLines) && !(state_.edge.hiddenOptions & EdgeOption::Width);
   }
 
