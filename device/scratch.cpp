@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "device/screen.h"
 #include "system/log.h"
 #include "system/settings.h"
 
@@ -25,12 +26,14 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
   constexpr struct {
     Format format;
     const char* name;
+    int32_t side = 1;  // of the squares of a picture that have a texel
   } kinds[Uses] = {{Format::RG32U, "TypeTex"},
                    {Format::RG32F, "Norms"},
                    {Format::RGBA8, "CpvTexCol"},
                    {Format::RGBA8, "ShadowsTex"},
                    {Format::DepthStencil, "ShadowVolumes"},
                    {Format::DepthStencil, "OpaqueZ"},
+                   {Format::R32F, "SeenLimits", device::screen::squareSide},
                    {Format::DepthStencil, "LinesZ"},
                    {Format::BGRA8, "OutCol2"},
                    {Format::RGBA16, "LightTex"},
@@ -38,19 +41,21 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
                    {Format::DepthStencil, "WholeZ"}};
   std::array<gpu::TextureRef, Uses> larger = textures_;
   for (const Use use : uses) {
-    gpu::TextureInfo info{.format = kinds[use].format, .width = width, .height = height, .target = true};
+    const auto [format, name, side] = kinds[use];
+    gpu::TextureInfo info{
+        .format = format, .width = (width + side - 1) / side, .height = (height + side - 1) / side, .target = true};
     if (use == Shadows) info.slices = slices;
     if (const gpu::TextureRef& old = larger[use]) {
       const gpu::TextureInfo& has = gpu::infoOf(*old);
-      if (has.width >= width && has.height >= height && has.slices >= info.slices) continue;
-      info.width = std::max(width, has.width), info.height = std::max(height, has.height);
+      if (has.width >= info.width && has.height >= info.height && has.slices >= info.slices) continue;
+      info.width = std::max(info.width, has.width), info.height = std::max(info.height, has.height);
       info.slices = std::max(info.slices, has.slices);
     }
     larger[use] = makeEmpty(device, info);
     if (larger[use]) continue;
     if (settings().glstats)
-      rd_log("\n  Create of %s Texture Failed at width %d height %d  sts = %d\n", kinds[use].name, info.width,
-             info.height, device.failure());
+      rd_log("\n  Create of %s Texture Failed at width %d height %d  sts = %d\n", name, info.width, info.height,
+             device.failure());
     return false;
   }
   textures_ = std::move(larger);

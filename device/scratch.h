@@ -16,10 +16,11 @@ class DeviceScratch {
     Owns,     // colours of vertices and texels
     Shadows,  // a bit for each light that does not reach the pixel: slices of 32 lights
 
-    Volumes,    // counts of shadow volumes beside a copy of the depth
-    SeenDepth,  // a copy of the depth, for lines that ask where they are seen
-    Painted,    // the depths of lines that the picture has, for the edges of glass
-    Picture,    // a copy of the colours
+    Volumes,     // counts of shadow volumes beside a copy of the depth
+    SeenDepth,   // a copy of the depth, for lines that ask where they are seen
+    SeenLimits,  // for each square of the picture, as screen::findSeenLimits makes them
+    Painted,     // the depths of lines that the picture has, for the edges of glass
+    Picture,     // a copy of the colours
 
     // Of the forward back end, in finer levels than those of a picture, for many lights may be weak.
     OneLight,    // what is lit by a light that casts shadows

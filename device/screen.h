@@ -15,6 +15,9 @@ extern const gpu::Shader pixel;     // the colour in constants 1
 // Takes over the depths of a picture, and leaves the stencil as it is: as if all lay in the scene, or as they are.
 enum class Depths : uint32_t { InScene, Same };
 bool copyDepths(gpu::Device& device, const gpu::Texture& from, gpu::Texture& to, const gpu::Area& area, Depths depths);
+// For each square of a picture the depth behind which no line is seen there, from a copy of its depths.
+bool findSeenLimits(gpu::Device& device, const gpu::Texture& depths, gpu::Texture& limits, const gpu::Area& picture);
+constexpr int32_t squareSide = 8;  // in pixels; seen.glsl has it, too
 void addDepthFamilies(std::vector<gpu::DrawFamily>& all);
 
 }  // namespace device::screen

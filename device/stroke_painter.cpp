@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "device/screen.h"
 #include "device/waiting_lines.h"
 
 namespace device {
@@ -19,8 +20,10 @@ void StrokePainter::paint(std::span<LineGroup> groups, const Task& task,
   // All ask the picture without lines.
   const bool ask = frame_ && std::ranges::any_of(groups, &LineGroup::asksFaces);
   AskedDepths asked;
-  if (ask)
+  if (ask) {
     asked = {frame_.copyOf(*frame_->depth, DeviceScratch::SeenDepth), depthsOfLines(groups), depthsOfPainted(groups)};
+    asked.limits = limitsIn(asked.picture, groups);
+  }
   const auto meetsLaterFaces = [&](size_t i) {
     const size_t last = std::min(i + farthestGroup + 1, groups.size());
     return std::any_of(groups.begin() + ptrdiff_t(i + 1), groups.begin() + ptrdiff_t(last), [&](LineGroup& later) {
@@ -57,8 +60,24 @@ void StrokePainter::paint(LineGroup& group, LineTest test, const AskedDepths& as
   if (test != LineTest::ByDepth) draw.textures[0].texture = asked.picture;
   draw.textures[1].texture = asked.lines;
   if (kind.pass == Pass::Glass && test != LineTest::ByDepth) draw.textures[2].texture = asked.painted;
+  if (test != LineTest::ByDepth && test != LineTest::Hidden) draw.textures[3].texture = asked.limits;
   const bool softEdges = kind.pass != Pass::Multiply || !task.hasOtherPaper;
   group.strokes.draw(*device_, draw, test, task.more, views_.of(kind), frame_.endOfPage(), softEdges);
+}
+
+// With them strokes that lie behind all faces around cost nothing but their corners. Null where few ask: those take
+// less time than the limits.
+const gpu::Texture* StrokePainter::limitsIn(const gpu::Texture* picture, std::span<const LineGroup> groups) {
+  constexpr size_t pixelsOfStroke = 64;
+  size_t strokes = 0;
+  for (const LineGroup& g : groups) strokes += g.asksFaces() ? g.strokes.count() : 0;
+  const gpu::Area all = frame_.all();
+  const bool areMany = strokes * pixelsOfStroke > size_t(all.width) * size_t(all.height);
+  if (!areMany || !picture) return nullptr;
+  // Without the memory nothing is missing.
+  if (!frame_->scratch->grow(*device_, {DeviceScratch::SeenLimits}, all.width, all.height)) return nullptr;
+  gpu::Texture* const limits = frame_.scratch(DeviceScratch::SeenLimits);
+  return screen::findSeenLimits(*device_, *picture, *limits, all) ? limits : nullptr;
 }
 
 // See draw/line_depths.h. Null where all lie in one plane, where one colour hides what comes first, or memory lacks.

@@ -33,9 +33,10 @@ class StrokePainter {
 
  private:
   struct AskedDepths {  // in which lines find out where they are seen
-    const gpu::Texture *picture = nullptr, *lines = nullptr, *painted = nullptr;
+    const gpu::Texture *picture = nullptr, *lines = nullptr, *painted = nullptr, *limits = nullptr;
   };
   void paint(LineGroup& group, LineTest test, const AskedDepths& asked, const Task& task);
+  const gpu::Texture* limitsIn(const gpu::Texture* picture, std::span<const LineGroup> groups);
   const gpu::Texture* depthsOfLines(std::span<LineGroup> groups);
   const gpu::Texture* depthsOfPainted(std::span<const LineGroup> groups);
   const gpu::Texture* gatherDepths(std::span<LineGroup> groups, DeviceScratch::Use use,

@@ -74,8 +74,8 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   };
   const auto addWithoutDepths = [&](size_t from, size_t to) { add({from, to, All, all, false}), addDepths(from, to); };
 
-  if (task.test == LineTest::Middle) {  // characters have none
-    std::erase_if(plan.order, [this](uint32_t stroke) { return isCharacter(stroke); });
+  if (task.test == LineTest::Middle) {
+    std::erase_if(plan.order, [this](uint32_t stroke) { return !hasMiddle(stroke); });
     return add({0, plan.order.size(), All, all}), plan;
   }
   // Characters that no later stroke reaches come last, where the depth test tells where they are seen: to ask along a

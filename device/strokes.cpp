@@ -30,6 +30,11 @@ constexpr auto familyOf(const char* name, std::span<const uint32_t> code) {
 }
 constexpr auto vertexShaders = familyOf("stroke.vert", vertexCode), pixelShaders = familyOf("stroke.frag", pixelCode);
 
+// Vertices are the same for all that ask whether they are seen.
+constexpr size_t forVertices(LineTest test) {
+  return size_t(test == LineTest::ByDepth || test == LineTest::Middle ? test : LineTest::Seen);
+}
+
 }  // namespace
 
 void Strokes::add(const FaceBatch& faces, bool opaque) {
@@ -339,7 +344,7 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
     const bool isUsual = (blendsOver || task.test == LineTest::Middle) &&
                          (!asks || (step.alike != Alike::Thin && step.part == Part::All && !draw.textures[2].texture));
     const size_t part = 8 * size_t(step.part), kind = part + 32 * size_t(isUsual ? step.alike : Alike::None);
-    draw.vertex = &vertexShaders[kind + (asks && isUsual && step.alike == Alike::Pieces)];  // tells their middle
+    draw.vertex = &vertexShaders[kind + (step.apart ? 0 : forVertices(task.test))];
     draw.pixel = step.apart ? &pixelShaders[part]
                             : &pixelShaders[size_t(task.test) + kind + (draw.textures[2].texture ? overPainted : 0)];
     draw.depth.compare = step.apart ? gpu::Compare::GreaterEqual : compare;
@@ -360,7 +365,7 @@ void Strokes::addFamilies(std::vector<gpu::DrawFamily>& all) {
   const auto add = [&](LineTest test, Part part, Alike alike, Blend blend, std::array<Format, 4> targets,
                        size_t painted = 0) {
     const size_t look = 8 * size_t(part) + 32 * size_t(alike);
-    all.push_back({.vertex = vertexShaders[look + (test != LineTest::ByDepth && alike == Alike::Pieces)],
+    all.push_back({.vertex = vertexShaders[look + forVertices(test)],
                    .pixel = pixelShaders[size_t(test) + look + painted],
                    .colours = targets,
                    .depth = true,

@@ -38,6 +38,32 @@ bool isSeenAt(vec3 p) {
   return depth >= min(x.z, y.z) || depth + x.y + y.y >= here + x.x + y.x;
 }
 
+// What lies farther back than this is not seen in a pixel.
+float limitAt(ivec2 at) {
+  const float here = depthAt(at), rounding = exp2(-19);
+  const vec3 left = surfaceAt(here, at, 0, -0.5), right = surfaceAt(here, at, 0, 0.5);
+  const vec3 up = surfaceAt(here, at, 1, -0.5), down = surfaceAt(here, at, 1, 0.5);
+  const float goesOn = min(min(left.x, right.x), 0) + min(min(up.x, down.x), 0) - left.y - up.y;
+  return min(here + goesOn, min(min(left.z, right.z), min(up.z, down.z))) - abs(here) * rounding;
+}
+// The farthest of them for each square of the picture. Where nobody made them there are zeros, and all may be seen.
+layout(binding = 9) uniform sampler2D limits;
+const int squareSide = 8;
+
+// Whether no place within a box is seen. At the borders of the view surfaces go on in another way.
+bool isHidden(vec3 low, vec3 high) {
+  const bool isWithin = all(greaterThan(low.xy, vec2(viewFirst() + 2))) && all(lessThan(high.xy, vec2(viewEnd() - 3)));
+  const ivec2 first = ivec2(low.xy) / squareSide, squares = ivec2(high.xy + 1) / squareSide - first + 1;
+  const int most = 64, count = isWithin ? squares.x * squares.y : most + 1;  // more take longer than they save
+  const float nearest = inPicture(high.z);
+  int i = 0;
+  while (i < count && count <= most) {
+    if (texelFetch(limits, first + ivec2(i % squares.x, i / squares.x), 0).r <= nearest) break;
+    ++i;
+  }
+  return i == count;
+}
+
 // The rule of draw/line_depths.h: whether a nearer line runs along here, of those that wait or of the painted ones.
 layout(binding = 7) uniform sampler2D lineDepths;
 layout(binding = 8) uniform sampler2D paintedDepths;

@@ -95,7 +95,7 @@ bool isOnMiddle(Piece p) {
   const vec3 from = p.middle[0], way = p.middle[1] - from;
   const vec2 here = gl_FragCoord.xy - 0.5;
   const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
-  if (way[u] == 0 || ((p.flags & Joint) != 0 && way.z != 0)) return false;  // joints on a slant are not as deep
+  if (way[u] == 0) return false;
   return cellOf(from[1 - u] + way[1 - u] * (here[u] - from[u]) / way[u]) == int(here[1 - u]);
 }
 

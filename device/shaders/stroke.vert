@@ -3,6 +3,7 @@
 // Two triangles for each stroke: they hold the pixels that it may have.
 #include "device/shaders/common.glsl"
 #include "device/shaders/stroke.glsl"
+#include "device/shaders/seen.glsl"
 layout(location = 0) flat out uint outStroke;
 layout(location = 1) out vec4 outColour;
 layout(location = 2) out vec2 outPlace;  // wide: along the pattern, across the line; point: from its middle
@@ -11,7 +12,8 @@ layout(location = 4) flat out uvec4 outPattern;  // of solid lines their depths
 layout(location = 5) flat out uvec4 outEnds;
 invariant gl_Position;  // passes find the depths of others
 
-const bool asks = (variant & 7u) != 0;  // the pixels of pieces, along their middle
+// Whether the pixels ask along the middle if they are seen, or only those on it are drawn.
+const bool asks = (variant & 7u) == 1, middleAlone = (variant & 7u) == 5;
 
 vec4 onScreen(vec2 at, float depth) {  // from the upper left corner of the picture
   return vec4((at - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1), depth, 1);
@@ -30,14 +32,33 @@ void placeThin(Thin w, int corner) {
   outColour = mix(colourOf(w.from), colourOf(w.to), n > 1 ? k / (n - 1) : 0);
 }
 
+// A box around the places that its pixels ask.
+void placesOf(Thin w, out vec3 low, out vec3 high) {
+  const float n = float(w.flags >> 16) - 1, turn = (w.flags & Up) != 0 ? -1 : 1;
+  const bool isSmooth = (w.flags & Smooth) != 0;
+  const float u = float(w.along), v = isSmooth ? w.m : float(w.across);
+  const float rise = isSmooth ? w.dm : turn * float(w.slope) / float(w.full);
+  const vec3 from = vec3(u, v, w.z), to = vec3((w.flags & Back) != 0 ? u - n : u + n, v + rise * n, w.z + w.dz * n);
+  low = min(from, to) - vec3(1, 1, 0), high = max(from, to) + vec3(1, 1, 0);
+  if ((w.flags & AlongX) == 0) low = low.yxz, high = high.yxz;
+}
+// These lie up to a pixel beyond its ends.
+void placesOf(Piece p, out vec3 low, out vec3 high) {
+  const vec3 way = abs(p.middle[1] - p.middle[0]), beyond = vec3(1, 1, way.z / max(max(way.x, way.y), 1));
+  const vec3 before = (p.flags & Joint) != 0 ? p.middle[2] : p.middle[0];
+  low = min(min(p.middle[0], p.middle[1]), before) - beyond, high = max(max(p.middle[0], p.middle[1]), before) + beyond;
+}
+
 void main() {
   const uint stroke = words[firstStroke + uint(gl_VertexIndex) / 4u], kind = kindOf(stroke), a = wordOf(stroke);
   const int corner = gl_VertexIndex % 4;
   const uint c = a + uint(corner);
+  vec3 low = vec3(-1), high = vec3(2);  // of what may lie anywhere
   outStroke = stroke, outPlace = vec2(0), outAsked = uvec4(0), outPattern = outEnds = uvec4(0);
   if (kind == ThinKind) {
     const Thin w = thinAt(a);
     placeThin(w, corner);
+    placesOf(w, low, high);
     if (areThin) {
       outStroke = (uint(w.along) & 0xFFFFu) | uint(w.across) << 16;
       outAsked = (w.flags & Smooth) != 0 ? uvec4(floatBitsToUint(vec2(w.m, w.dm)), 1, w.flags)
@@ -48,11 +69,17 @@ void main() {
   } else if (kind == PieceKind) {
     const Piece p = pieceAt(a);
     // A face has the pixels on its left and upper sides, whole numbers as they are.
-    gl_Position = onScreen(vec2(number(c), number(c + 4)) + 0.5, number(c + 8));
+    const uint other = a + uint(corner ^ 1);  // across the line: towards it, where the sides are not wanted
+    const float aside = middleAlone && (p.flags & Joint) == 0 ? max(0.5 - 0.6 / p.width, 0) : 0;
+    const vec3 at = mix(vec3(number(c), number(c + 4), number(c + 8)),
+                        vec3(number(other), number(other + 4), number(other + 8)), aside);
+    gl_Position = onScreen(at.xy + 0.5, at.z);
     outColour = colourOf(corner < 2 ? p.from : p.to);
-    outPlace = vec2(number(c + 12), float(p.flags >> (8 + corner) & 1u));
+    const float side = float(p.flags >> (8 + corner) & 1u);
+    outPlace = vec2(number(c + 12), mix(side, 1 - side, aside));
+    placesOf(p, low, high);
     if (arePieces) outAsked = uvec4(floatBitsToUint(p.width), p.flags, p.pattern, 0);
-    if (arePieces && asks) {
+    if (arePieces && (asks || middleAlone)) {
       outAsked.w = floatBitsToUint(p.middle[2].z);
       outPattern = floatBitsToUint(vec4(p.middle[0], p.middle[1].x));
       outEnds = floatBitsToUint(vec4(p.middle[1].yz, p.middle[2].xy));
@@ -71,4 +98,5 @@ void main() {
     gl_Position = placeOnScreen(vec3(number(c), number(c + 4), number(c + 8)));
     outColour = colourOf(words[c + 12]);
   }
+  if (asks && isHidden(low, high)) gl_Position = vec4(2, 2, 0, 1);
 }

@@ -31,6 +31,14 @@ static const Scene hiddenEdges{"hidden edges", few, [](Stage& s) {
                                                      rd_defineMatSymb(0x0000C0, 0, 1, 0xF0F0F0F0), 0x31, 0);
                                  show(s, v);
                                }};
+// What lies behind all around is left out before its pixels are asked, once there is much of it.
+static const Scene manyEdges{
+    "many hidden edges behind others", few, [](Stage& s) {
+      RDView* const v = s.solid(true, edges);
+      for (int i = 0; i < 1000; ++i)
+        s.box(v, i % 2 ? s.red : s.grey, {i % 10 * 7.0 - 31, i / 10 % 10 * 7.0 - 31, i / 100 * 5.0}, 2.6, 3.5);
+      s.show(v);
+    }};
 // In every paint.
 static const Scene windowGrid{"edges before a grid", few, [](Stage& s) {
                                 RDView* const v = s.solid();
