@@ -163,10 +163,15 @@ class Spans {
       Ints even{}, bytes = load<Ints>(inside_), bright = bytes;
       for (int i = 0; i < 3; ++i) {
         const Floats a = load<Floats>(left_.diffuse[i]), b = load<Floats>(right_.diffuse[i]);
-        even |= a == b;
-        if constexpr (image) even |= load<Floats>(left_.specular[i]) == load<Floats>(right_.specular[i]);
-        bright &= (smaller(a, b) >= 0) & (a < 16) & (b < 16);
-        bytes &= (a < white) & (b < white);
+        Floats first = a, last = b;  // at their brightest: under a white texel
+        even |= a == b, bright &= smaller(a, b) >= 0;
+        if constexpr (image) {
+          const Floats c = load<Floats>(left_.specular[i]), d = load<Floats>(right_.specular[i]);
+          even |= c == d, bright &= smaller(c, d) >= 0;
+          first += c, last += d;
+        }
+        bright &= (first < 16) & (last < 16);
+        bytes &= (first < white) & (last < white);
       }
       store(even_, even), store(tones_, -bright - (bright & bytes));
     }
@@ -206,7 +211,7 @@ class Spans {
   auto run(int row) const {
     const auto factor = ofRow<rows>(factor_, row);
     const auto both = [row](const int* all) { return all[row] && all[row + rows - 1]; };
-    constexpr bool lit = F.colour == Colour::Vertex, alone = lit && F.texel == Texel::None && !F.blend;
+    constexpr bool lit = F.colour == Colour::Vertex, alone = lit && !weighs(F.texel) && !F.blend;
     return Run<std::remove_const_t<decltype(factor)>>{
         end<rows>(left_, row),
         end<rows>(right_, row),
