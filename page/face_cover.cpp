@@ -50,7 +50,7 @@ FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3
 
   const double first = aheadOfA + change * part.from, last = aheadOfA + change * part.to;
   if (!(std::max(first, last) > least)) return nothing;
-  part.close = std::max(first, last) < 16 * least;
+  part.close = aside == Vec2f() && std::max(first, last) < 16 * least;
   // The line is cut where it leaves the face. When it does so slowly, as a rim beside a contour, it is seen for longer.
   const double pixels = length(placeB - placeA), some = least / 2;
   const auto cut = [&](double end, double aheadThere) {
@@ -191,15 +191,10 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
       const Part part = hiddenPart(face.corners, a, b, aside);
       if (!(part.from < part.to)) continue;
       hidden.push_back(part);
-      if (part.from <= 0 && part.to >= 1) return;
+      if (part.close) continue;  // the search goes on for what is far in front there
       tick(part);
-      if (!seen && reach == 0) return;
-      if (!seen) {
-        const bool close = std::ranges::all_of(std::span(hidden).subspan(known), &Part::close);
-        hidden.resize(known);
-        return hidden.push_back({0, 1, close});
-      }
-      if (reach == 0 && hidden.size() - known == many) {
+      if (!seen) return;
+      if (reach == 0 && hidden.size() - known >= many) {
         const Vec3f middle = (a + b) * 0.5f;
         if (onPage(middle) == onPage(a) || onPage(middle) == onPage(b)) continue;  // floats have nothing between them
         hidden.resize(known);
@@ -240,6 +235,7 @@ void FaceCover::findInCells(const Vec3f& a, const Vec3f& b, std::vector<Part>& h
       constexpr size_t few = 8;
       const std::span found = std::span(hidden).subspan(known);
       for (const Part& part : found.last(std::min(found.size(), few))) {
+        if (part.close) continue;
         if (part.from <= left.from) left.from = std::max(left.from, part.to);
         if (part.to >= left.to) left.to = std::min(left.to, part.from);
       }

@@ -20,7 +20,7 @@ class FaceCover {
  public:
   struct Part {
     double from, to;    // 0 is the start of the line, 1 its end
-    bool close = true;  // the faces are hardly in front of it
+    bool close = true;  // the face is hardly in front of it; others may be far in front there
   };
 
   // A convex polygon.
@@ -35,7 +35,7 @@ class FaceCover {
   void clear() { faces_.clear(), nodes_.clear(), visits_ = 0; }
 
   // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen. With `aside`
-  // those count that reach as far beside the line, where they would be in front of it.
+  // those count that reach as far beside the line, where they would be in front of it, and none as close.
   void find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, Vec2f aside = {});
 
  private:

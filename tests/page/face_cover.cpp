@@ -33,6 +33,25 @@ TEST(FaceCover, FindsTheSameHoweverOftenItIsAsked) {
   EXPECT_GT(seen, 100u);
 }
 
+// A contour right behind its own round face, which another part hides where it ends.
+TEST(FaceCover, TellsWhereFacesAreFarInFrontOfALineThatIsCloseToOthers) {
+  for (const float length : {40.0f, 100.0f})
+    for (const int searches : {1, 6000}) {  // after many it looks in another way
+      FaceCover faces;
+      faces.add({{{-1, -1, 0}, {length + 1, -1, 0}, {length + 1, 9, 10}, {-1, 9, 10}}});
+      faces.add({{{length * 0.75f, -9, 8}, {length + 9, -9, 8}, {length + 9, 9, 8}, {length * 0.75f, 9, 8}}});
+      std::vector<FaceCover::Part> hidden;
+      for (int i = 0; i < searches; ++i) hidden.clear(), faces.find({0, 4, 3}, {length, 4, 3}, hidden);
+      double closeFrom = 1, farFrom = 1;
+      for (const FaceCover::Part& part : hidden) {
+        double& from = part.close ? closeFrom : farFrom;
+        from = std::min(from, part.from);
+      }
+      EXPECT_EQ(closeFrom, 0) << length << " pixels, " << searches << " searches";
+      EXPECT_NEAR(farFrom, 0.75, 0.01) << length << " pixels, " << searches << " searches";
+    }
+}
+
 // Floats are 128 apart there, so that a line of two neighbours cannot be halved.
 TEST(FaceCover, HidesLinesFarBesideThePage) {
   constexpr float x = 1 << 30, step = 128;
