@@ -39,7 +39,7 @@ RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* tra
 /* Opens a flat element for plans: the `2d` functions add to it, with x and y for each point. The depth is their z: what
    is nearer to the eye lies on top, whatever its order. */
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
-/* Returns 0 when nothing was added; the element is then deleted. */
+/* Returns 0 when nothing was added; the element is then deleted. Also while a sweep is open, and then it stays. */
 RD_API int32_t rd_endElement(RDElement* element);
 /* Opens an element that has ended again; assign it again to show symbologies that are new in it. */
 RD_API void rd_expandElement(RDElement* element, const double* transform);

@@ -75,8 +75,8 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
 /* How edges look. Options: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Without 0x1 hidden edges
    have the colour of their element. Flags: 0x400 no hidden edges, 0x800 elements keep their style, 0x1000 edges keep
-   the colour given, 0x2000 the symbology itself, not its colours and width alone, 0x4000 hidden edges too, in its
-   style, 0x8000 hidden edges too, a pixel wide. */
+   the colour given, and lines and texts have it, too, 0x2000 the symbology itself, not its colours and width alone,
+   0x4000 hidden edges too, in its style, 0x8000 hidden edges too, a pixel wide. */
 RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
                                uint32_t flags);
 /* rd_setEdgeOverride with a symbology for hidden edges, which have a width and style of their own, and the colour of

@@ -69,9 +69,10 @@ RD_API int32_t rd_haveDispList(RDView* view);
    before. */
 
 /* `origin` is the middle of the rectangle, a point of the other view's world, in whose units width and height are
-   given; in perspective it moves and grows with that point. Once that lies behind the eye the viewlet stays where it
-   was: detach it, or select it to ask (16). The viewlet gives up its own window. With a frame it is seen only where the
-   element's shapes would be, which are not drawn themselves; without a background the other view shows through. */
+   given; in perspective it moves and grows with that point. A height of 0 becomes what the viewlet's own view asks for.
+   Once the point lies behind the eye the viewlet stays where it was: detach it, or select it to ask (16). The viewlet
+   gives up its own window. With a frame it is seen only where the element's shapes would be, which are not drawn
+   themselves; without a background the other view shows through. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 /* Null detaches all viewlets of the view. A paint whose callback does this still shows them. */
@@ -243,8 +244,8 @@ RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, cons
 /* rd_paint that asks a callback after every half second. 100: it was stopped, and goes on with `restart` 0. */
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
-/* rd_paint that is stopped after this time, between two elements. What has to begin anew gets more time than it had, and
-   so do places that are painted anew for an element that was assigned again, while others are assigned again, too. */
+/* rd_paint that is stopped after this time, between two elements. What has to begin anew gets more time than it had,
+   and so do places that are painted anew for an element that was assigned again, while others are, too. */
 RD_API int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                              int32_t milliseconds);
 /* Paints all at once: what most hosts call. */
@@ -341,7 +342,8 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
 /* Begins with an empty picture, or with `restart` 0 over the last one. What is drawn again then lies over its old self,
    and its soft borders get darker: put the saved picture back first. What is drawn behind lines, points and letters
    that were there gets a fine rim beside them; in one frame with them it gets none. Flags and rectangle are those of
-   rd_paint. Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and rd_resetView do nothing. */
+   rd_paint. Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and rd_resetView do nothing. Other
+   paints of the view end the frame, but rd_paintLast, which then does nothing. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 /* Begins a picture of light, not of colours, which the host draws: the elements of the view are not in it. rdi_endPaint
    measures it, and the tones of the next pictures follow. rd_getLuminanceValues has the answer in the unit of the
