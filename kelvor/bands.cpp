@@ -118,6 +118,7 @@ void Bands::keepOthersBusy() {
 }
 
 void Bands::settle() {
+  late_.keepMasks();
   if (late_.refersToTextures || late_.refersToMasks) endLate();
   paintAll();
 }
@@ -225,7 +226,7 @@ bool Bands::endSomeLate() {
 }
 
 LateDraws Bands::pauseLate() {
-  late_.keepMasks(), settle();
+  settle();
   LateDraws paused = late_;
   if (late_.count() > fewLate) late_.clear();
   return paused;

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -245,8 +246,11 @@ class Drawing : public Painter {
 };
 
 TEST(Bands, TheSamePicture) {
-  for (unsigned i = 0; i < 17; ++i) {
-    const unsigned seed = i < 16 ? i : 73;  // there lit elements show through, over lines that wait
+  std::vector<unsigned> seeds(16);
+  std::iota(seeds.begin(), seeds.end(), 0u);
+  seeds.push_back(21);  // a texture changes while characters wait
+  seeds.push_back(73);  // lit elements show through, over lines that wait
+  for (const unsigned seed : seeds) {
     const bool linesWait = seed >= 8;
     Drawing together(seed, false, linesWait), apart(seed, !linesWait, linesWait);
     together.draw(300), apart.draw(300);
