@@ -125,7 +125,7 @@ void RDFXImp::findSilhouettes(const MeshSet& set) {
   helper_.findSilhouettes([&](SilhouetteFinder& finder) {
     finder.smooth = set.smooth;
     finder.mostOff = view().pixelTol[view().def.perspective ? 3 : 1] / 4;  // a quarter of a pixel
-    if (!view().wireframeDisplay) finder.bulge = 0.5f;
+    if (!view().wireframeDisplay) finder.bulge = 0.7f;
     const auto corner = [&](size_t vertex) {
       return FaceCorner{&set.points[vertex], set.normals ? &set.normals[vertex] : nullptr};
     };

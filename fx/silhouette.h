@@ -52,7 +52,8 @@ class SilhouetteFinder {
   // the normals turn away from the eye: between faces it would leap along their edges, which can be long.
   bool smooth = false;
   float mostOff = 0;  // of a contour from its curve, squared; in perspective at depth 1
-  // How much of the way from the faces to the curve a contour lies: beside painted ones the whole way is a gap.
+  // How much of the way from the faces to the curve a contour lies: beside painted ones the whole way is a gap, and
+  // with less than 0.7 of it the next face hides the contours of thin pipes.
   float bulge = 1;
 
   void triangle(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) {

@@ -432,6 +432,30 @@ TEST(Torus, HasASmoothContour) {
   }
 }
 
+// Its next face was in front of it: contours that lie almost level had long gaps, and those of thin pipes were missing.
+TEST(Cone, HasWholeContours) {
+  BoundView view(400, 200);
+  rd_viewSmooth(view.view, 0, 1);
+  const Vec3d ends[] = {{50, 100, 0}, {350, 101.5, 0}};
+  for (const double radius : {6.2, 7.2, 15.2, 60.0}) {
+    int gaps = 0;
+    for (double turn = 0; turn < 0.8; turn += 0.02) {
+      const Vec3d a{0, std::cos(turn), std::sin(turn)}, b{0, -std::sin(turn), std::cos(turn)};
+      RDElement* cone = view.element(rd_defineMatSymb(0, 0x3030D0, 1, 0), [&](RDElement* e) {
+        rd_addCone(e, &a.x, &b.x, &ends[0].x, &ends[1].x, radius, radius, 1);
+      });
+      const Picture picture = view.paint();
+      for (int x = 60; x < 340; ++x) {
+        int y = 0;
+        while (y < 199 && picture.at(x, y) == paperColour) ++y;
+        gaps += picture.at(x, y) != 0;
+      }
+      rd_deleteElement(cone);
+    }
+    EXPECT_EQ(gaps, 0) << radius;
+  }
+}
+
 // Its faces lie inside the true contour by up to a pixel: paper showed between both.
 TEST(Sphere, FillsItsContour) {
   for (const double radius : {15, 60, 120, 190}) {
