@@ -202,26 +202,38 @@ void Bands::endLate() try {
     for (int i = 0; i < Crew::most; ++i) places_[i].later.write();
   }
   if (!anyLate()) return;
+  const auto before = late_.depths;
+  paintLate(target_.depth);
+  if (!before) return;
+  settle();
+  float* const depths = target_.depth + target_.first();
+  for (size_t i = 0; i < before->size(); ++i) depths[i] = std::max(depths[i], (*before)[i]);
+} catch (const std::bad_alloc&) { leftSomethingOut = true; }
+
+// `depths`: the plane for those that thin lines leave when all are painted.
+void Bands::paintLate(float* depths) {
   const Restore waits(waits_);
   std::swap(late_, ending_);
   const AtExit end([this] { ending_.clear(); });
   current_->work += ending_.work();
   ending_.inOrder(
-      [this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
+      [=, this](const ClipAreas::Area& area, size_t from, size_t to, const std::shared_ptr<DrawnItems>& items) {
         if (area) marker_.mark(area);  // which may fill the batch
         if (current_->guests.empty() || current_->guests.back() != items) current_->guests.push_back(items);
         current_->closeRun();
-        current_->runs.push_back({nullptr, from, to, items.get()});
+        current_->runs.push_back({nullptr, from, to, items.get(), depths});
       });
   wait();
-} catch (const std::bad_alloc&) { leftSomethingOut = true; }
+}
 
 bool Bands::endSomeLate() {
   if (late_.count() <= fewLate) return false;
+  if (!late_.depths)
+    late_.depths = std::make_shared<std::vector<float>>(size_t(target_.width) * size_t(target_.height), -INFINITY);
   LateDraws others = late_.takeFarthest(fewLate);
   std::swap(late_, others);
-  endLate(), settle();
-  late_ = std::move(others);
+  const AtExit goOn([&] { late_ = std::move(others); });
+  paintLate(others.depths->data() - target_.first()), settle();
   return true;
 }
 

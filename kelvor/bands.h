@@ -131,6 +131,7 @@ class Bands final : public Waiting {
   }
   bool othersWait() const;
   bool sharesLate() const;
+  void paintLate(float* depths);
   void paintOthers();
   void paintAll();
   bool hasMemory();

@@ -146,7 +146,7 @@ void Batch::paint(int band) {
   const auto load = [](const uint8_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
   for (const Run& run : runs) {
     const auto [list, from, first, end] = partOf(run);
-    painter->begin(run.guest);
+    painter->begin(run.depths);
     const Item* next[16];  // they come from far: several are on their way at once
     size_t fetched = 0;
     const auto paintNext = [&, &draws = from] {
@@ -178,7 +178,7 @@ void Batch::paintAll(bool large) {
   Painting painter(places[0], rows->top, rows->end);
   for (const Run& run : runs) {
     const auto [list, from, first, end] = partOf(run);
-    painter->begin(run.guest);
+    painter->begin(run.depths);
     for (size_t i = first; i < end; ++i) painter->paint(from[list[i].draw], list[i]);
   }
 }

@@ -190,6 +190,7 @@ struct Batch final : DrawnItems, Crew::Job {
     const Prepared* prepared;
     size_t from, end;
     const DrawnItems* guest = nullptr;
+    float* depths = nullptr;  // see ItemPainter::begin
   };
 
   std::vector<Prepared> prepared;

@@ -178,10 +178,13 @@ class ItemPainter {
   // What thin lines add to `later` that wait for the faces is written after them, the rest stays there.
   ItemPainter(int top, int end, LaterDepths& later) : top_(top), end_(end), later_(later) {}
   ItemPainter(const ItemPainter&) = delete;
-  ~ItemPainter() { finish(), begin(false), clearGround(); }
-  // Whether what follows has waited for the faces.
-  void begin(bool isLate) {
-    if (std::exchange(isLate_, isLate) && !isLate) finish(), later_.write();
+  ~ItemPainter() { finish(), begin(nullptr), clearGround(); }
+  // The plane that gets these depths of what follows; null when that has not waited for the faces.
+  void begin(float* depths) {
+    float* const last = std::exchange(depths_, depths);
+    if (!last || last == depths) return;
+    finish();
+    later_.write([=, from = state_.target.depth](float* at) -> float& { return last[at - from]; });
   }
   void paint(const Draw& draw, const Item& item);
 
@@ -196,7 +199,7 @@ class ItemPainter {
 
   int top_, end_;
   LaterDepths& later_;
-  bool isLate_ = false;
+  float* depths_ = nullptr;
   RasterTarget target_;
   bool flat_ = true;                // some of these rows may have one depth that is not written
   std::optional<Clearing> ground_;  // waits for what comes next: below a picture it is left out

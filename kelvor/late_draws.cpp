@@ -112,7 +112,7 @@ void LateDraws::keepMasks() {
 
 void LateDraws::clear() {
   items_.clear(), runs_.clear(), order_.clear();
-  refersToTextures = refersToMasks = false;
+  refersToTextures = refersToMasks = false, depths = nullptr;
 }
 
 void LateDraws::useTarget(const RasterTarget& target) {

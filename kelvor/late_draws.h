@@ -66,6 +66,8 @@ class LateDraws {
   void keepMasks();
 
   bool refersToTextures = false, refersToMasks = false;  // which may change
+  // A plane of what thin lines leave that were painted before these: it comes when these are painted, too.
+  std::shared_ptr<std::vector<float>> depths;
 
  private:
   static constexpr size_t open = SIZE_MAX;  // the end of a run that goes on

@@ -24,7 +24,15 @@ class LaterDepths {
     next_ += waits;
   }
   void write() {
-    for (const Pixel* p = pixels_.get(); p != next_; ++p) *p->at = std::max(*p->at, p->depth);
+    write([](float* at) -> float& { return *at; });
+  }
+  // Writes them to other places, which `placeOf` tells.
+  template <class F>
+  void write(F placeOf) {
+    for (const Pixel* p = pixels_.get(); p != next_; ++p) {
+      float& at = placeOf(p->at);
+      at = std::max(at, p->depth);
+    }
     forget();
   }
   void forget() { next_ = pixels_.get(); }

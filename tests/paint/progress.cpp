@@ -236,6 +236,26 @@ TEST(Progress, LinesInSpaceCrossAlikeInSteps) {
   }
 }
 
+// More of them wait for the faces than are painted between two questions.
+TEST(Progress, ThousandsOfLinesInSpaceCrossAlikeInSteps) {
+  Scene scene(300, 300);
+  const double p0[] = {0, 0, -300}, p1[] = {300, 0, -300}, p2[] = {0, 300, -300}, p3[] = {0, 0, 300};
+  rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+  scene.square(blue, 5, 5, 1, -250);
+  for (int i = 0; i < 100; ++i)
+    scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      for (int k = 25 * i; k < 25 * (i + 1); ++k) {
+        const double x = k * 37 % 280, y = k * 53 % 280, z = k * 71 % 97,
+                     line[] = {x, y, z, x + 20, y + k % 20, 97 - z};
+        rd_addLineStrip(e, 2, line);
+      }
+    });
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture whole = scene.picture();
+  for (int first = 1; rd_timedPaint(scene.view, 9, nullptr, nullptr, first, 0) == 100;) first = 0;
+  EXPECT_TRUE(samePicture(scene.picture(), whole));
+}
+
 // A street is seen where its middle is: what covers that takes away its rims, too, which a part may have alone.
 TEST(Progress, WideLinesAreWholeAroundNewFacesAndInParts) {
   for (void (*const show)(RDView*) : {+hiddenLine, +withEdges})
