@@ -71,10 +71,14 @@ void spread(const Ring& ring, size_t n, F&& f) {
 
 // Brings the far ring of a cone to the n points of the near one, whose normals are there already (or null). Where the
 // far one has fewer points, but not so few that it is nearly a point, faces that meet in one share their normal.
-inline void matchRing(const Ring& ring, size_t n, Vec3f* points, Vec3f* normals) {
+// Texture coordinates, if there are any, tell how far around the ring a point lies.
+inline void matchRing(const Ring& ring, size_t n, Vec3f* points, Vec3f* normals, Vec2f* texCoords = nullptr) {
   const bool smooth = normals && ring.segments > (n - 1) / 2 && ring.segments < n - 1;
+  size_t corner = 0;
   spread(ring, n, [&](size_t slot, const Vec3f& point, bool repeated) {
     points[slot] = point;
+    corner += slot && !repeated;
+    if (texCoords && ring.segments) texCoords[slot].x = float(corner) / float(ring.segments);
     if (smooth && repeated) normals[slot - 1] = normals[slot] = normalized(normals[slot - 1] + normals[slot]);
   });
 }

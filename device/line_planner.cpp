@@ -190,7 +190,7 @@ void LinePlanner::segment(const Corner& a, const Corner& b, bool strip, const ke
   const kelvor::Steps w = kelvor::plan(from, to, state_, strip, pattern);
   if (w.begin >= w.end) return;
   if (!coloured_) return add(placeOf(from), placeOf(to), w, colour_, colour_);
-  const kelvor::Ramp colour(from, to, w.count);
+  const kelvor::Ramp colour(from, to, w);
   add(placeOf(from), placeOf(to), w, colourOf(colour(w.begin)), colourOf(colour(w.end - 1)));
 }
 

@@ -32,10 +32,10 @@ void RingSet::addMatched(const Ring& ring, float v, const Ring* blendedNormals) 
     normals_.resize(2 * n);
     std::copy_n(normals_.begin(), n, normals_.begin() + ptrdiff_t(n));
   }
-  matchRing(ring, n, &positions_[n], normals_.empty() ? nullptr : &normals_[n]);
+  const bool textured = !texCoords_.empty();
+  for (size_t i = 0; i < n && textured; ++i) texCoords_.push_back({texCoords_[i].x, v});
+  matchRing(ring, n, &positions_[n], normals_.empty() ? nullptr : &normals_[n], textured ? &texCoords_[n] : nullptr);
   if (blendedNormals && !normals_.empty()) matchNormals(first_, ring, *blendedNormals, n, &normals_[n]);
-  if (!texCoords_.empty())
-    for (size_t i = 0; i < n; ++i) texCoords_.push_back({texCoords_[i].x, v});
 }
 
 void RingSet::load(const RDDrawContext& context, PointSet& points) const {

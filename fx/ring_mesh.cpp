@@ -48,7 +48,8 @@ void RingMesh::build(const ConeSet& set, bool blendsNormals) {
     sideNormals_ = normals_;
     matchNormals(set.rings[0], set.rings[1], *set.normals, n, &sideNormals_[n]);
   }
-  matchRing(set.rings[1], n, &positions_[n], set.normals ? &normals_[n] : nullptr);
+  matchRing(set.rings[1], n, &positions_[n], set.normals ? &normals_[n] : nullptr,
+            set.texCoords ? &texCoords_[n] : nullptr);
   join();
   for (const bool last : {false, true})
     if (set.caps[last]) buildCap(last, set.rings[last], set.rings[!last].centre);

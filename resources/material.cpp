@@ -17,9 +17,10 @@ void setColour(float* block, const float* colour, double factor) {
   for (int i = 0; i < 3; ++i) block[i] = colour[i] * float(factor);
 }
 
-bool isUnit(double a, double b, double c) {
-  const double off = std::abs(a) - 1;
-  return off * off + b * b + c * c <= 1e-6;
+// A row that at most mirrors the texture and moves it by whole repeats.
+bool isPlain(double along, double across, double start) {
+  const double off = std::abs(along) - 1, moved = start - std::round(start);
+  return off * off + across * across + moved * moved <= 1e-6;
 }
 
 void copyVector(Vec3d& to, const double* from) {
@@ -98,7 +99,7 @@ TextureRecord* defineMapping(MappingRecord& mapping, const MappingArgs& args) {
   copyVector(mapping.frameOrigin, args.origin);
   copyVector(mapping.size, args.scale);
   const double* uv = mapping.uvTransform;
-  mapping.simpleUv = mapping.kind == 0 && isUnit(uv[0], uv[1], uv[2]) && isUnit(uv[4], uv[3], uv[5]);
+  mapping.simpleUv = mapping.kind == 0 && isPlain(uv[0], uv[1], uv[2]) && isPlain(uv[4], uv[3], uv[5]);
   return referToTexture(args.texture);
 }
 

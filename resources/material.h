@@ -21,7 +21,7 @@ struct MappingRecord {
   Vec3d frameAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
   Vec3d frameOrigin;
   Vec3d size{1, 1, 1};
-  bool simpleUv = false;  // kind 0, and uvTransform at most mirrors
+  bool simpleUv = false;  // kind 0, and uvTransform at most mirrors, besides whole repeats
   bool standsUp = false;  // of the element's xy plane: on upright areas it lies in their own, or it would show stripes
 };
 

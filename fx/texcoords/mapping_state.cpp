@@ -24,6 +24,13 @@ uint32_t oneKind(uint32_t kind) {
   return kind & MappingKind::FacePlane ? worldSize | MappingKind::FacePlane : kind;
 }
 
+// The axis of a plane whose unit is one of the view, also where a transform stretches the element along it.
+Vec3f inWorldSize(const TextureMappingState& state, const Mat3d& toView, const Vec3f& axis) {
+  const Vec3d own = state.objectTransform ? to<double>(axis) : transposed(toView) * to<double>(axis);
+  const double size2 = dot(own, own);
+  return size2 > 0 ? axis * float(length(toView * own) / size2) : axis;
+}
+
 void scaleUv(TextureMappingState& state, double alongU, double alongV) {
   for (size_t row : {0, 3}) state.uvTransform[row] *= alongU, state.uvTransform[row + 1] *= alongV;
 }
@@ -115,17 +122,19 @@ void setUp(TextureMappingState& state, const RDDrawContext& context, const Mappi
   }
 
   const bool worldSize = state.kind & MappingKind::WorldSize;
-  // What is measured in view coordinates has the size of the world already.
-  const float size = input.objectTransform ? float(scale) : 1;
+  const Mat3d& toView = placement.rotationD;
   if (input.plane) {
     state.plane = *input.plane;
     state.hasPlane = true;
     if (worldSize)
-      for (Vec3f* axis : {&state.plane.uAxis, &state.plane.vAxis}) *axis = normalized(*axis) * size;
+      for (Vec3f* axis : {&state.plane.uAxis, &state.plane.vAxis}) *axis = inWorldSize(state, toView, *axis);
   } else if (worldSize && input.hasTexCoords) {
-    scaleUv(state, double(size) * input.scaleU, double(size) * input.scaleV);
+    // What is measured in view coordinates has the size of the world already.
+    const double size = input.objectTransform ? scale : 1;
+    scaleUv(state, size * input.scaleU, size * input.scaleV);
   } else if (worldSize) {
-    scaleUv(state, scale, scale);
+    const Mat3d axes = transposed(toView);
+    scaleUv(state, length(axes[0]), length(axes[1]));
   }
 }
 

@@ -82,6 +82,28 @@ void TexCoordDrivers::unfoldFaces(const TextureMappingState& state, const FaceSe
   });
 }
 
+template <size_t N>
+void TexCoordDrivers::mapFlatFaces(const TextureMappingState& state, const FaceSet& set, const Pieces& pieces) {
+  forEachFaceOf<N>(set, [&](const uint32_t(&vertices)[N]) {
+    SplitCorner corners[N];
+    for (size_t k = 0; k < N; ++k) corners[k] = cornerOf(set, vertices[k]);
+    const Vec3f &origin = corners[0].position,
+                normal = normalized(cross(corners[1].position - origin, corners[N - 1].position - origin));
+    for (SplitCorner& corner : corners) {
+      corner.normal = normal;
+      if (state.kind >= MappingKind::Planar)
+        corner.solid = solidVertex(state, corner.position, normal);
+      else
+        corner.texCoord = mapVertexTexCoord(state, corner.position, normal, nullptr);
+    }
+    makeRoom((N - 2) * mostSplitCorners, pieces);
+    forEachTriangle(corners, [&](const SplitCorner(&triangle)[3]) {
+      if (state.kind >= MappingKind::Planar) return mapTriangleTexCoords(out_, state, triangle);
+      for (const SplitCorner& corner : triangle) out_.add(corner);
+    });
+  });
+}
+
 template <size_t N, class CornerAt>
 bool TexCoordDrivers::split(const TextureMappingState& state, const uint32_t (&vertices)[N], CornerAt cornerAt,
                             const Pieces& pieces) {
@@ -120,6 +142,8 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   const MappingRecord* record = draw.context.textureMapping;
   MappingInput input{draw.objectTransform, draw.scaleU, draw.scaleV, false, own != nullptr};
   if (set.texKind == TexKind::Mapping) input.plane = static_cast<const TexturePlaneRecord*>(set.texData);
+  const bool unfolds = !own && !input.plane && set.normals;
+  if (unfolds) input.scaleU = input.scaleV = 1, input.hasTexCoords = true;
   input.smooth = record && record->kind & MappingKind::FacePlane && set.normals &&
                  !(quads ? isFaceted<4>(set) : isFaceted<3>(set));
   if (!set.normals) input.normal = set.constantNormal;
@@ -131,12 +155,16 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   FaceSet mapped = set;
   mapped.texKind = TexKind::Coordinates;
   const Pieces pieces{mapped, drawFaces};
-  if (state.kind <= MappingKind::WorldSize && !own && !state.hasPlane && set.normals) {
-    const float scale = draw.context.unitScale();
-    const float size = !(state.kind & MappingKind::WorldSize) ? 0
-                       : draw.objectTransform || !(scale > 0) ? 1
-                                                              : 1 / scale;
+  if (unfolds && state.kind <= MappingKind::WorldSize) {
+    const float size = state.kind & MappingKind::WorldSize ? 1 : 0;
     quads ? unfoldFaces<4>(state, set, size, pieces) : unfoldFaces<3>(state, set, size, pieces);
+    return makeRoom(batchLimits::vertices, pieces);
+  }
+
+  // Where the mapping follows the faces, those without normals have the ones of their planes.
+  if (!set.normals && !set.constantNormal &&
+      state.kind & (MappingKind::FacePlane | MappingKind::Box | MappingKind::CappedCylindrical)) {
+    quads ? mapFlatFaces<4>(state, set, pieces) : mapFlatFaces<3>(state, set, pieces);
     return makeRoom(batchLimits::vertices, pieces);
   }
 

@@ -42,6 +42,8 @@ class TexCoordDrivers {
   template <size_t N>
   void unfoldFaces(const TextureMappingState& state, const FaceSet& set, float size, const Pieces& pieces);
   template <size_t N>
+  void mapFlatFaces(const TextureMappingState& state, const FaceSet& set, const Pieces& pieces);
+  template <size_t N>
   void splitFaces(const TextureMappingState& state, const FaceSet& set, const Pieces& pieces);
   template <size_t N>
   const TessNode<N>* keepWhole(const TextureMappingState& state, const TessNode<N>* list, size_t& count,

@@ -36,6 +36,10 @@ OpenElementState* meshBuilderOf(RDElement* element) {
 // Size 0 ends polygons with a 0 index; fewer than 3 corners are no polygon.
 bool isPolygonSize(int32_t size) { return size == 0 || size > 2; }
 
+uint32_t cornersOf(int32_t polygonSize) {
+  return polygonSize == 0 || polygonSize > 4 ? uint32_t(TriFace::ManyCorners) : 0;
+}
+
 TriFace* addIlluminated(RDElement* element, int32_t indexCount, const MeshInput& input, uint32_t textureId,
                         uint32_t flags) {
   OpenElementState* builder = meshBuilderOf(element);
@@ -58,8 +62,9 @@ void rd_addIndexedPolys(RDElement* element, int32_t polygonSize, int32_t indexCo
   const std::span<const int32_t> indices(positionIndices, size_t(indexCount));
   const bool sameIndices = normalIndices == positionIndices &&
                            (textureOrColourIndices == positionIndices || (!textureCoordinates && !colours));
+  const uint32_t flags = wireMode ? uint32_t(TriFace::WireMode) : 0;
   if (polygonSize == 3 && normals && sameIndices && std::ranges::all_of(indices, [](int32_t i) { return i > 0; }))
-    return addIndexedTriangles(*builder, indices, input);
+    return addIndexedTriangles(*builder, indices, input, flags);
 
   input.positionIndices = positionIndices;
   input.normalIndices = normalIndices;
@@ -68,7 +73,7 @@ void rd_addIndexedPolys(RDElement* element, int32_t polygonSize, int32_t indexCo
   BuildMemory memory;
   TriFace* mesh =
       buildMeshTriFace(input, expandPolygonFans(input, size_t(polygonSize), indices.size(), &memory), *builder);
-  if (mesh && wireMode) mesh->flags |= TriFace::WireMode;
+  if (mesh) mesh->flags |= flags | cornersOf(polygonSize);
 }
 
 void rd_addIndexPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, const int32_t* positionIndices,
@@ -85,14 +90,18 @@ void rd_addPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, co
   if (!builder || !isPolygonSize(polygonSize) || !positions || indexCount < 0) return;
   MeshInput input = inputOf(positions, normals, textureCoordinates, colours);
   BuildMemory memory;
+  TriFace* mesh = nullptr;
   if (indexCount > 0) {
     if (!indices) return;
     input.positionIndices = indices;
     if (pointCount > 0) input.pointCount = uint32_t(pointCount);
-    buildMeshTriFace(input, expandPolygonFans(input, size_t(polygonSize), size_t(indexCount), &memory), *builder);
+    mesh =
+        buildMeshTriFace(input, expandPolygonFans(input, size_t(polygonSize), size_t(indexCount), &memory), *builder);
   } else if (pointCount > 0) {
-    buildMeshTriFace(input, expandFixedPolygons(input, size_t(polygonSize), size_t(pointCount), &memory), *builder);
+    mesh =
+        buildMeshTriFace(input, expandFixedPolygons(input, size_t(polygonSize), size_t(pointCount), &memory), *builder);
   }
+  if (mesh) mesh->flags |= cornersOf(polygonSize);
 }
 
 void rd_addQuadMesh(RDElement* element, int32_t columns, int32_t pointCount, const double* positions,

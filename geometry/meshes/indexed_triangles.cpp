@@ -8,7 +8,7 @@
 
 namespace {
 
-bool addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays) {
+bool addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays, uint32_t flags) {
   BuildMemory memory;
   TriFaceBuilder builder(&memory, indices.size() / 3);
   Numbering<Vec2<uint32_t>> edges(&memory);
@@ -28,7 +28,7 @@ bool addPiece(OpenElementState& element, std::span<const int32_t> indices, const
     }
     builder.closeBatch();
   });
-  return builder.finish(element, arrays, TriFace::NoHiddenEdgePass | TriFace::TextureRange);
+  return builder.finish(element, arrays, flags | TriFace::NoHiddenEdgePass | TriFace::TextureRange);
 }
 
 std::vector<int32_t> withoutEndless(std::span<const int32_t> indices, const MeshArrays& arrays) {
@@ -41,16 +41,17 @@ std::vector<int32_t> withoutEndless(std::span<const int32_t> indices, const Mesh
 
 }  // namespace
 
-void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays) {
+void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays,
+                         uint32_t flags) {
   constexpr size_t limit = 126000;  // indices of a mesh
   const size_t pieces = std::max<size_t>(1, (2 * indices.size() + limit) / (2 * limit));
   const size_t size = (indices.size() / pieces + 2) / 3 * 3;
   while (indices.size() > 2) {
     const size_t n = std::min(size, indices.size() / 3 * 3);
-    if (!addPiece(element, indices.first(n), arrays))
+    if (!addPiece(element, indices.first(n), arrays, flags))
       if (const std::vector<int32_t> sound = withoutEndless(indices.first(n), arrays);
           !sound.empty() && sound.size() < n)
-        addPiece(element, sound, arrays);
+        addPiece(element, sound, arrays, flags);
     indices = indices.subspan(n);
   }
 }

@@ -4,5 +4,6 @@
 #include "displaylist/builder.h"
 #include "geometry/meshes/mesh_triangles.h"
 
-// Indices count from 1 and serve all arrays. Long lists become several meshes.
-void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays);
+// Indices count from 1 and serve all arrays. Long lists become several meshes, each with these flags of a TriFace.
+void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays,
+                         uint32_t flags = 0);

@@ -96,7 +96,8 @@ TriFace* build(const TriFace& mesh, const Mat3d& shape) {
   for (Vec3d& normal : normals) normal = transposed(shape) * normal;
   std::pmr::vector<Vec2d> texCoords(&memory);
   if (mesh.texCoords)
-    for (const Vec2f& uv : std::span(mesh.texCoords->at, mesh.vertexCount)) texCoords.push_back({uv.x, uv.y});
+    for (const Vec2f& uv : std::span(mesh.texCoords->at, mesh.vertexCount))
+      texCoords.push_back(Vec2d{uv.x, uv.y} + mesh.texCoords->start);
 
   TriFaceBuilder builder(&memory, given.triangles.size() / 3);
   size_t c = 0;

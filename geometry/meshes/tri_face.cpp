@@ -1,6 +1,8 @@
 #include "geometry/meshes/tri_face.h"
 
+#include <cmath>
 #include <new>
+#include <optional>
 
 #include "base/restore.h"
 #include "base/settle.h"
@@ -18,8 +20,28 @@
 #include "geometry/surfaces/surface_pass.h"
 #include "paint/ranges.h"
 #include "resources/material.h"
+#include "resources/texture.h"
 
 namespace {
+
+bool isInWorldSize(const RDDrawContext& context) { return context.textureMapping && context.textureMapping->kind & 1; }
+
+// The mapping of coordinates that do not start at 0. Where the texture repeats, only the part of a repeat counts.
+std::optional<MappingRecord> mappingFromStart(const RDDrawContext& context, const MeshTexCoords& coordinates) {
+  const MappingRecord* const given = context.textureMapping;
+  if (coordinates.start == Vec2d() || !given || given->kind & ~1u || !context.fillTexture) return {};
+  const Vec2d& start = coordinates.start;
+  const Vec2f& length = coordinates.texelScale;
+  const double size = context.unitScale(), u = given->kind ? start.x * length.x * size : start.x,
+               v = given->kind ? start.y * length.y * size : start.y;
+  const TextureSampling sampling = context.fillTexture->sampling();
+  MappingRecord mapping = *given;
+  double* const m = mapping.uvTransform;
+  m[2] += m[0] * u + m[1] * v, m[5] += m[3] * u + m[4] * v;
+  if (sampling.repeatU) m[2] -= std::floor(m[2]);
+  if (sampling.repeatV) m[5] -= std::floor(m[5]);
+  return mapping;
+}
 
 SurfaceParts decide(RDDrawContext& context, uint32_t flags) {
   const PassSwitches pass = context.pass;
@@ -54,10 +76,15 @@ void TriFace::draw(RDDrawContext& context) {
   TextureLengths lengths(fx);
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {
+    std::optional<MappingRecord> moved;
+    if (uvs && uvs == texCoords->at) moved = mappingFromStart(context, *texCoords);
+    const Restore mapping(context.textureMapping, moved ? &*moved : context.textureMapping);
     const MeshView mesh{edges,       faces,       groupCount, groups,    positions,
                         meshNormals, meshColours, uvs,        meshFlags, adjacency};
     const bool unfolds =
-        (clipped || flags & Mirrored) && faces && meshNormals && !uvs && !texture && unfoldsTextures(context);
+        faces && meshNormals && !uvs && !texture &&
+        (clipped || flags & Mirrored || (flags & (ManyCorners | FaceStrips) && laysTexturesOnce(context))) &&
+        unfoldsTextures(context);
     if (!clipped && !unfolds) return fx.mesh(mesh);
     const DrawMemory memory(context.drawMemory);
     size_t count = vertexCount;
@@ -104,8 +131,9 @@ void TriFace::draw(RDDrawContext& context) {
   const Vec2f* uvs = texCoordsFor(context);
   if (texture || colours) fx.setTexture(texture, colours ? Role::ColouredMesh : Role::Area);
   if (!texture && uvs) {
-    const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
-    lengths.set(texCoords->texelScale.x * size, texCoords->texelScale.y * size);
+    const float size = clipped ? 1 : 1 / context.unitScale();  // the clip hands on view coordinates
+    const Vec2f inView = texelScaleInView(context, uvs);
+    lengths.set(inView.x * size, inView.y * size);
   }
   draw(p.edges, true, normals, colours, uvs);
 }
@@ -141,9 +169,8 @@ void TriFace::releaseArrays(GenericPool& pool) {
 
 const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
   if (!texCoords) return nullptr;
-  const bool worldSize = context.textureMapping && context.textureMapping->kind & 1;
-  auto& [at, texelScale, offset, scale, whole] = *texCoords;
-  if (!worldSize || !(flags & TextureRange)) return at;
+  auto& [at, start, texelScale, offset, scale, whole] = *texCoords;
+  if (!isInWorldSize(context) || !(flags & TextureRange)) return at;
   if (!whole) {
     whole = home->geometryPool.array<Vec2f>(vertexCount);
     for (uint32_t i = 0; i < vertexCount; ++i) {
@@ -155,7 +182,14 @@ const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
   return whole;
 }
 
-void TriFace::computeTexelScale(const Vec2f* uvs) {
+Vec2f TriFace::texelScaleInView(const RDDrawContext& context, const Vec2f* uvs) const {
+  if (!context.placement.orthonormal && isInWorldSize(context)) return texelScaleOf(uvs, context.placement.rotation);
+  return {texCoords->texelScale.x * context.unitScale(), texCoords->texelScale.y * context.unitScale()};
+}
+
+void TriFace::computeTexelScale(const Vec2f* uvs) { texCoords->texelScale = texelScaleOf(uvs, {}); }
+
+Vec2f TriFace::texelScaleOf(const Vec2f* uvs, const Mat3f& placed) const {
   // Mean and deviation of what the triangles say.
   double sum[2] = {}, squares[2] = {};
   size_t n = 0;
@@ -164,13 +198,18 @@ void TriFace::computeTexelScale(const Vec2f* uvs) {
     const float det = cross(ab, bc);
     if (!(std::abs(det) > 1e-12f)) return;
     const Vec3f p = positions[a] - positions[b], q = positions[b] - positions[c];
-    const float scale[2] = {length(p * bc.y - q * ab.y) / std::abs(det), length(q * ab.x - p * bc.x) / std::abs(det)};
-    for (size_t k = 0; k < 2; ++k) sum[k] += scale[k], squares[k] += double(scale[k]) * scale[k];
+    const Vec3f along[] = {placed * (p * bc.y - q * ab.y), placed * (q * ab.x - p * bc.x)};
+    for (size_t k = 0; k < 2; ++k) {
+      const float scale = length(along[k]) / std::abs(det);
+      sum[k] += scale, squares[k] += double(scale) * scale;
+    }
     ++n;
   });
-  if (n == 0) return;
+  if (n == 0) return texCoords->texelScale;
+  Vec2f result;
   for (size_t k = 0; k < 2; ++k) {
     const auto mean = float(sum[k] / double(n));
-    texCoords->texelScale[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
+    result[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
   }
+  return result;
 }

@@ -10,6 +10,7 @@
 // Texture coordinates of a mesh.
 struct MeshTexCoords {
   Vec2f* at = nullptr;     // one for each vertex, in the block of these
+  Vec2d start;             // that they are measured from: whole repeats, where floats could not tell parts of them
   Vec2f texelScale{1, 1};  // world length of a texture unit
   Vec2f offset, scale;     // (uv - offset) * scale runs from 0 to 1
   Vec2f* whole = nullptr;  // these, from the first use by a world-size mapping on
@@ -27,6 +28,7 @@ struct TriFace : RDGeom {
     NotCurved = 0x100,     // no smooth edge lies between faces at an angle
     FaceStrips = 0x200,    // shares edges with other such meshes of the element
     SomeDisabled = 0x400,  // edge groups are TriFaceGroup::Disabled
+    ManyCorners = 0x2000,  // it may have polygons of more than four
     Mirrored = 0x1000,     // a host would name the corners of its faces the other way round
     EdgesLater = 0x800,    // `adjacency` is gathered when edges or shadows are first drawn: most views need none
   };
@@ -63,6 +65,9 @@ struct TriFace : RDGeom {
 
  private:
   const Vec2f* texCoordsFor(const RDDrawContext& context);
+  // What a texture unit is long where it is drawn.
+  Vec2f texelScaleInView(const RDDrawContext& context, const Vec2f* uvs) const;
+  Vec2f texelScaleOf(const Vec2f* uvs, const Mat3f& placed) const;
 };
 
 // Calls visit(a, b, c) for each triangle; a quad a, b, c, d is a-b-c and c-d-a.

@@ -128,9 +128,16 @@ void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const 
   }
   mesh.texCoords = element.cache->geometryPool.make<MeshTexCoords>();
   Vec2f*& at = mesh.texCoords->at;
+  Vec2d& start = mesh.texCoords->start;
+  for (size_t k = 0; k < 2; ++k) {
+    constexpr double far = 64, endless = 1e15;
+    const auto one = [&](const MeshVertex& v) { return arrays.texCoords[v.texture][k]; };
+    const double first = std::floor(std::ranges::min(vertices_ | std::views::transform(one)));
+    if (std::abs(first) >= far && std::abs(first) < endless) start[k] = first;
+  }
   fill(at, [&](const MeshVertex& v) {
     const Vec2d uv = arrays.texCoords[v.texture];
-    return Vec2f{float(uv.x), float(uv.y)};
+    return Vec2f{float(uv.x - start.x), float(uv.y - start.y)};
   });
   Vec2f least = at[0], most = least;
   for (size_t i = 0; i < n; ++i)

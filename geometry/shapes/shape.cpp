@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "base/point_array.h"
 #include "base/vertex_arena.h"
@@ -51,38 +52,48 @@ void drawTriangles(RDDrawContext& context, const Shape& shape, bool cutEdges, bo
   }
 }
 
-// The parallelogram that the texture covers once: false when the shape has another outline.
-bool coveredByTexture(const Shape& shape, const TexturePlaneRecord& frame, Vec3f& origin, Vec3f& sideU, Vec3f& sideV) {
+// Whether the shape is the rectangle that the texture covers once.
+bool isCoveredByTexture(const Shape& shape, const Vec3f& sideU, const Vec3f& sideV) {
   const PointArray points = shape.points.first(shape.count);
   const auto corner = [&](size_t i) { return to<float>(points[i]); };
-  if (shape.count == 4) {
-    origin = corner(0), sideU = corner(1) - origin, sideV = corner(2) - corner(1);
-    const Vec3f astray = corner(3) - (origin + sideV);
-    return dot(astray, astray) <= 1e-6f * (dot(sideU, sideU) + dot(sideV, sideV));
-  }
-  const auto inverse = [](const Vec3f& axis) { return axis * (1 / dot(axis, axis)); };
-  origin = frame.origin, sideU = inverse(frame.uAxis), sideV = inverse(frame.vAxis);
   float area = 0;
   for (size_t i = 2; i < shape.count; ++i)
     area += dot(shape.normal, cross(corner(i - 1) - corner(0), corner(i) - corner(0))) / 2;
   return std::abs(area) >= 0.999f * length(cross(sideU, sideV));
 }
 
-// Cut out by what is opaque of its texture, if that lies on it as it is.
-bool drawAlphaOutline(RDDrawContext& context, const Shape& shape) {
-  if (!context.outlineTexture || !context.outlineMapping) return false;
+// What is opaque of its texture, if that lies on it as it is.
+std::optional<Region> alphaOutline(const RDDrawContext& context, const Shape& shape, VertexArena& memory) {
   const TexturePlaneRecord frame = textureFrame(shape.normal, ring(shape));
-  Vec3f origin, sideU, sideV;
-  if (!coveredByTexture(shape, frame, origin, sideU, sideV)) return false;
+  const auto inverse = [](const Vec3f& axis) { return axis * (1 / dot(axis, axis)); };
+  const Vec3f sideU = inverse(frame.uAxis), sideV = inverse(frame.vAxis);
+  if (!isCoveredByTexture(shape, sideU, sideV)) return {};
   const Region& outline = makeAlphaOutlineShape(*context.outlineTexture);
-  if (outline.count == 0) return false;
+  if (outline.count == 0) return {};
   const double* transform = context.outlineMapping->uvTransform;
   const bool flipU = transform[0] < 0, flipV = !(transform[4] > 0);
-  const DrawMemory memory(context.drawMemory);
-  Region region = laidOut(outline, *memory, origin, sideU, sideV, flipU, flipV);
+  Region region = laidOut(outline, memory, frame.origin, sideU, sideV, flipU, flipV);
   region.normal = flipU != flipV ? -shape.normal : shape.normal;
   region.frame = frame;
-  drawRegion(context, region);
+  return region;
+}
+
+// Cut out by what is opaque of its texture. Faces that show the texels need no outline: only their edges follow it.
+bool drawCutOut(RDDrawContext& context, const Shape& shape) {
+  const bool texels = context.fillTexture == context.outlineTexture && context.fx->wanted().picture() &&
+                      context.shadowPass != ShadowPass::Volume;
+  if (texels && !context.pass.visibleEdges) return false;
+  const DrawMemory memory(context.drawMemory);
+  const auto region = alphaOutline(context, shape, *memory);
+  if (!region) return false;
+  if (!texels) return drawRegion(context, *region), true;
+  if (const FillDecision decision = decideFill(context, shape.fill, shape.points.xy))
+    drawFilledArea(
+        context, decision, shape.normal, [&] { drawCurveChain(context, region->outline()); },
+        [&](bool edges, bool faces) {
+          if (faces) drawTriangles(context, shape, false, true);
+          if (edges) fillRegion(context, *region, true, false);
+        });
   return true;
 }
 
@@ -99,7 +110,7 @@ bool isThin(const RDDrawContext& context, const Shape& shape) {
 
 void Shape::draw(RDDrawContext& context) {
   if (isPartBeside(points.first(count), context)) return;
-  if (drawAlphaOutline(context, *this)) return;
+  if (context.outlineTexture && drawCutOut(context, *this)) return;
   FillDecision decision = decideFill(context, fill, points.xy);
   if (!decision) return;
   if (context.fx->wanted().paths)

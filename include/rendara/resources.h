@@ -160,8 +160,9 @@ RD_API int32_t rd_haveRenderMaterial(uint32_t material);
    blue, green, red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. With `alpha` 1
    their alpha counts, and what they cover is painted after all that is opaque, as glass is: behind a pane hardly
    anything is left of it. Cut-out trees and people take 6 or 7, and are seen through glass; leave their outermost
-   texels free, for the texture repeats; their shadow is that of the whole face, which option 1 of the material leaves
-   out. Names may be null. */
+   texels free, for the texture repeats. The edges and the shadow of a rectangle of rd_addShape that it covers once
+   follow what is opaque; other faces cast the shadow of the whole, which option 1 of the material leaves out. Names may
+   be null. */
 
 /* A texture that repeats, smooth also where one is close to it: for patterns, and photos on faces. Along its sides the
    opposite one mixes in, for half a texel, which the mapping of a photo can leave out. Its sides become powers of two

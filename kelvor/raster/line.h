@@ -14,6 +14,7 @@ struct Steps {
   int begin = 0, end = 0;              // those to paint
   int at = 0, along = 0, across = 0;   // offsets: pixel `begin`, to the next one, to a neighbour across
   float z = 0, dz = 0, m = 0, dm = 0;  // pixel i: depth i * dz + z, exact place across i * dm + m
+  float t = 0, dt = 0;                 // and i * dt + t of the way from corner to corner
   int error = 0, slope = 0, full = 1;  // stepped: at `full` the line moves across
   bool smooth = false;                 // painted in pairs: then `at` lies in row or column 0,
   int low = 0, high = 0;               // and the limits across are low .. high - 1
@@ -29,25 +30,25 @@ int expect(const KelvorDrawState& s, const Steps& w, int from);
 // The colour along a segment.
 class Ramp {
  public:
-  Ramp(const Corner& a, const Corner& b, int count) : share_(count > 1 ? 1 / float(count - 1) : 0) {
+  Ramp(const Corner& a, const Corner& b, const Steps& w) : from_(w.t), step_(w.dt) {
     for (int i = 0; i < 3; ++i) start_[i] = a.diffuse[i], change_[i] = b.diffuse[i] - a.diffuse[i];
   }
   Fragment operator()(int i) const {
-    const float t = float(i) * share_;
+    const float t = float(i) * step_ + from_;
     Fragment f;
     for (int k = 0; k < 3; ++k) f.diffuse[k] = t * change_[k] + start_[k];
     return f;
   }
 
  private:
-  float share_, start_[3], change_[3];
+  float from_, step_, start_[3], change_[3];
 };
 
 template <Features F>
 void stepped(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w) {
   const PixelStage<F> stage{s};
-  const Row plane(s.target, 0);      // every pixel is an offset from row 0
-  const Ramp colour(a, b, w.count);  // pixel i: t = i * (1 / (count - 1)), t * (b - a) + a
+  const Row plane(s.target, 0);  // every pixel is an offset from row 0
+  const Ramp colour(a, b, w);
   LinePattern pattern = w.pattern;
   for (int i = w.begin, at = w.at, error = w.error; i < w.end; ++i, at += w.along) {
     if (pattern.nextPixel()) stage(plane, at, i * w.dz + w.z, 1, [&] { return colour(i); });
@@ -82,7 +83,7 @@ template <Features F>
 void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w) {
   const PixelStage<F, true> stage{s};
   const Row plane(s.target, 0);
-  const Ramp colour(a, b, w.count);
+  const Ramp colour(a, b, w);
   for (Pairs p(w); p.next(s);) {
     const auto source = [&] { return colour(p.i); };
     const int x = p.at + p.cell * w.across;

@@ -119,6 +119,10 @@ template <bool plain, class Point>
   w.at += w.begin * w.along;
 
   if (plain) return w;
+  if (n) {
+    w.t = first == begun ? 0 : (first - u(from)) * k;
+    w.dt = ((last == ended ? 1 : (last - u(from)) * k) - w.t) / n;
+  }
   w.pattern = pattern;
   if (scaled)
     w.pattern.setPositionModulo(first + w.begin);

@@ -120,7 +120,7 @@ TEST_F(Cuts, facesWithoutCoordinatesAreLaidFlat) {
   normals.assign(5, {0, 0, 1});
   indices = {0, 1, 2, 0, 2, 3, 0, 3, 4};
   const Vec2f unit[] = {{0, 0}, {1, 0}, {1, 1}, {0, 0}, {1, 1}, {0, 1}, {0, 0}, {1, 0}, {1, 1}};
-  const Vec2f world[] = {{0, 0}, {2, 0}, {2, 3}, {0, 0}, {2, 3}, {0, 3}, {0, 0}, {3, 0}, {3, 2}};
+  const Vec2f world[] = {{0, 0}, {2, 0}, {2, 3}, {0, 0}, {2, 3}, {0, 3}, {0, 0}, {0, 3}, {-2, 3}};
   for (const bool worldSize : {false, true, false}) {  // whatever was drawn before
     mapping.kind = worldSize;
     draw(FaceKind::Triangles);

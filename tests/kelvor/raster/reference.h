@@ -87,7 +87,7 @@ struct Reference {
         pixel(size_t(at), z, weight, p, isDeep, isSoft);
     };
     for (int i = w.begin; i < w.end; ++i, w.at += w.along) {
-      const float t = float(i) * (w.count > 1 ? 1 / float(w.count - 1) : 0), z = i * w.dz + w.z;
+      const float t = float(i) * w.dt + w.t, z = i * w.dz + w.z;
       kelvor::Fragment p;
       for (int k = 0; k < 3; ++k) p.diffuse[k] = t * (b.diffuse[k] - a.diffuse[k]) + a.diffuse[k];
       const bool on = w.pattern.nextPixel();
