@@ -30,7 +30,7 @@ class ToView {
 };
 
 // Finds the planes that hosts marked as shared and that another one in the same place faces.
-void joinNeighbours(size_t firstPlane, CompiledClip& clip) {
+void joinNeighbours(size_t firstPlane, double viewWidth, CompiledClip& clip) {
   std::vector<ClipPlane*>& marked = clip.marked;
   marked.clear();
   for (size_t i = firstPlane; i < clip.planes.size(); ++i) {
@@ -41,7 +41,7 @@ void joinNeighbours(size_t firstPlane, CompiledClip& clip) {
   std::sort(marked.begin(), marked.end(), [](const ClipPlane* a, const ClipPlane* b) {
     return std::abs(a->d) != std::abs(b->d) ? std::abs(a->d) < std::abs(b->d) : a < b;
   });
-  const double tolerance = std::abs(marked.back()->d) * 1e-6;
+  const double tolerance = std::max(std::abs(marked.back()->d), viewWidth) * 1e-6;
   for (size_t i = 0; i < marked.size(); ++i) {
     ClipPlane& a = *marked[i];
     for (size_t j = i + 1; j < marked.size() && std::abs(marked[j]->d) - std::abs(a.d) <= tolerance; ++j) {
@@ -104,7 +104,7 @@ void compileClipForView(const PlaneSet* chain, const ViewDefinition& view, Compi
       clip.planes.push_back(plane);
       ++clip.pieces.back().count;
     }
-    joinNeighbours(firstPlane, clip);
+    joinNeighbours(firstPlane, double(view.xMax) - view.xMin, clip);
     if (std::any_of(clip.groups.end() - ptrdiff_t(std::min(clip.groups.size(), compared)), clip.groups.end(),
                     [&](const CompiledClip::Run& other) { return sameGroups(clip, other, group); })) {
       clip.planes.resize(firstPlane);

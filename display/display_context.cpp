@@ -73,7 +73,7 @@ uint32_t DisplayContext::buildPaintClip(const PlaneSet* chain) {
   CompiledClip& clip = work_->region.clip;
   compileClipForView(chain, context_.renderState->def, clip);
   clipped_ = !clip.groups.empty();
-  return clip.flat ? uint32_t(clip.planes.size()) : 0;
+  return clip.flat && !context_.renderState->def.perspective ? uint32_t(clip.planes.size()) : 0;
 }
 
 uint32_t DisplayContext::setupViewVolume(const Vec3f* corners) {

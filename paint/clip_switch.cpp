@@ -224,9 +224,12 @@ bool setRasterClip(RDRenderState& state, bool on) {
     return false;
   }
   if (!context.glib || !context.fx || context.locate.mode || context.vectorMode || context.meterPass ||
-      context.drawingClipMask || context.shadowPass == ShadowPass::Volume || !clip.rangeMode())
+      context.drawingClipMask || !clip.rangeMode())
     return false;
+  // Volumes of shadows are cut with planes: what is cut in another way would lie in its own shadow.
+  if (context.lineOrder != LineOrder::AsDrawn) return false;
   const Restore mode(clip.clipMode, uint32_t(Visibility::Crossing));
+  const Restore none(context.element, nullptr);  // it holds for all under the clip, however far they reach
   std::vector<Vec3f> faces;
   context.fx->collectFaces(faces, [&] { drawPlainView(context, &clip); });
   context.glib->beginClipArea(faces);

@@ -231,7 +231,7 @@ void ChainDrawer::add(const Vec3f& p, float distance) {
 void ChainDrawer::flush(bool ends) {
   if (count_ < 2) return;
   if (stroker_) {
-    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data());
+    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data(), word_ != 0);
   } else {
     // A clip may leave nothing else of the chain.
     const bool isPart = count_ == 2 && !(begins_ && ends);
@@ -249,7 +249,7 @@ void ChainDrawer::drawLoop(size_t first, size_t end) {
   for (size_t i = first; i < end; ++i) {
     const Piece p = piece(i);
     const uint32_t word = p.straight ? 0 : uint32_t(LineFlag::Smooth);
-    if (!stroker_ && word != word_) flush();
+    if (word != word_) flush();
     word_ = word;
     if (!distances_.empty()) coefficients_ = distances_.subspan(measured_, p.count + 1), measured_ += p.count;
     p.straight ? addStraight(p) : flattenPiece(p);

@@ -75,10 +75,10 @@ void strokeLineString(RDDrawContext& context, const PointArray& points) {
   points.visit([&](const auto* p) {
     std::transform(p, p + n, view.data(), thinning::ToView<std::remove_cvref_t<decltype(*p)>>(context.placement));
   });
-  strokeCurve(context, n, view.data(), meets(context, points));
+  strokeCurve(context, n, view.data(), meets(context, points), true);
 }
 
-void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes) {
+void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes, bool hasCorners) {
   if (n < 2) return;
   PointBuffer<double> distances(n);  // floats would lose the dashes far along the line
   double length = 0;
@@ -90,7 +90,7 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
     if (!(length >= FLT_MIN)) return;
   }
   LineStroker stroker(context, float(length), closes);
-  stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr);
+  stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr, !hasCorners);
   stroker.endLine();
   stroker.finish();
 }
@@ -98,8 +98,9 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
 LineStroker::LineStroker(RDDrawContext& context, float length, bool closes)
     : context_(context), style_(context, length), chain_(context, style_, closes && !style_.tapered) {}
 
-void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* distances) {
+void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* distances, bool isCurve) {
   if (n < 2 || !(style_.maxHalfWidth > 0)) return;
+  chain_.followsCurve = isCurve;
   const RDRenderState& view = *context_.renderState;
   const auto at = [&](size_t i) {  // one after the other
     if (style_.onScreen) return MeasuredPoint{points[i], seenDistance(points[i]), view.def.near};

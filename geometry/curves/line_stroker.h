@@ -16,7 +16,7 @@ bool strokeNeedsDistances(const RDDrawContext& context);
 
 // Strokes one line string without breaks: in element coordinates, or in those of the view.
 void strokeLineString(RDDrawContext& context, const PointArray& points);
-void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes);
+void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes, bool hasCorners = false);
 
 // One pass over lines that come in pieces of view coordinates.
 class LineStroker {
@@ -26,8 +26,8 @@ class LineStroker {
   LineStroker(RDDrawContext& context, float length, bool closes);
 
   // Distances are those of the points along the line, or null. The next piece begins with the last point of this one,
-  // unless something was left out between them.
-  void addPolyline(size_t n, const Vec3f* points, const double* distances);
+  // unless something was left out between them. Those of a curve have no corners.
+  void addPolyline(size_t n, const Vec3f* points, const double* distances, bool isCurve);
   void leaveOut(const BezierSeg& curve);
   void endLine();
   // Comes at last.

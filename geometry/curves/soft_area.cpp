@@ -167,7 +167,9 @@ bool SoftArea::findPlane(float width, const Vec3f& eye) {
     }
     if (fits()) return true;
   }
-  slope_ = even;
+  // Seen almost from its side the ribbon would lie before all else.
+  constexpr float most = 16;
+  slope_ = even * std::min(1.0f, most / std::max(length(even), most));
   return false;
 }
 

@@ -26,9 +26,15 @@ void StrokeChain::place(Node& n, const Node* previous) {
   n.eye = style_.eye;
   float depth = 1;
   if (style_.perspective) {
-    if (style_.facesEye) n.eye = normalized(-n.p);
     depth = std::max(view.def.near, -n.p.z);
-    if (!style_.worldWidths) w *= depth / view.def.distance;
+    if (style_.worldWidths) {
+      if (style_.facesEye) n.eye = normalized(-n.p);
+    } else {
+      // Widths in pixels lie in the picture, and so does the way to the next point.
+      const float next = std::max(view.def.near, depth - n.direction.z);
+      n.direction = (n.direction * depth + n.p * n.direction.z) * (1 / next);
+      w *= depth / view.def.distance;
+    }
   }
   n.side = normalized(cross(n.direction, n.eye));
   if (style_.leastHalfWidth > 0) w = std::max(w, style_.leastHalfWidth * depth * slant(n));
@@ -66,7 +72,7 @@ void StrokeChain::add(Vec3f p, double distance) {
   } else {
     const Vec3f step = p - nodes_[2].p;
     if (!(dot(step, step) > style_.tolerance2)) return;
-    nodes_[2].direction = step;
+    nodes_[2].direction = step, nodes_[2].isCurve = followsCurve;
     output_.middle(nodes_[2].p, p);
     advance();
   }
@@ -137,7 +143,7 @@ void StrokeChain::end() {
 
 // The last point is the first one again, and its outgoing segment the one that was held back.
 void StrokeChain::close() {
-  nodes_[2].direction = seam_.first.direction;
+  nodes_[2].direction = seam_.first.direction, nodes_[2].isCurve = seam_.first.isCurve;
   advance();
   Node next = seam_.second;
   next.distance = nodes_[2].distance + seam_.second.distance - seam_.first.distance;

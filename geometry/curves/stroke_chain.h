@@ -17,10 +17,13 @@ class StrokeChain {
 
   StrokeOutput& output() { return output_; }
 
+  bool followsCurve = false;  // what is added now: its turns are filled without a join, too
+
  private:
   // A point with the corners that it gives to both segments, of side 0 and side 1.
   struct Node {
-    Vec3f p, direction;  // to the next point
+    Vec3f p, direction;    // to the next point
+    bool isCurve = false;  // on the way there
     double distance = 0;
     Vec3f side, eye;
     float halfWidth = 0, u = 0, q = 0;
@@ -59,6 +62,7 @@ class StrokeChain {
   bool intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const;
   void unite(StrokeVertex& a, StrokeVertex& b) const;
   Vec3f slideOnto(Vec3f p, Vec3f on, Vec3f normal) const;
+  Vec3f seenAt(const Node& node, Vec3f p) const;
 
   RDDrawContext& context_;
   const StrokeStyle& style_;

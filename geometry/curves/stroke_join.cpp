@@ -12,6 +12,9 @@
 #include "geometry/curves/flatness.h"
 #include "geometry/curves/stroke_chain.h"
 
+// How far along a segment in space lies what is seen at a share of it.
+static float inSpace(float share, float z0, float z1) { return (share / z1) / ((1 - share) / z0 + share / z1); }
+
 // Crosses two segments as they are seen; the parameters run along them in space. False when they meet outside both.
 bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const {
   const auto seen = [&](Vec3f p) { return style_.perspective ? Vec2f{p.x / p.z, p.y / p.z} : Vec2f{p.x, p.y}; };
@@ -21,10 +24,7 @@ bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, fl
   const auto share = [divisor](float x) { return !(x > 0) ? 0 : x >= divisor ? 1 : x / divisor; };
   t = share(forT), s = share(forS);
   const bool inside = t > 0 && t < 1 && s > 0 && s < 1;
-  if (style_.perspective) {
-    const auto inSpace = [](float k, float z0, float z1) { return (k / z1) / ((1 - k) / z0 + k / z1); };
-    t = inSpace(t, a0.z, a1.z), s = inSpace(s, b0.z, b1.z);
-  }
+  if (style_.perspective) t = inSpace(t, a0.z, a1.z), s = inSpace(s, b0.z, b1.z);
   return inside;
 }
 
@@ -46,8 +46,16 @@ float StrokeChain::halfPixel2(float z) const {
 // Moves a point along the line of sight onto a plane.
 Vec3f StrokeChain::slideOnto(Vec3f p, Vec3f on, Vec3f normal) const {
   const Vec3f sight = style_.perspective ? normalized(p) : Vec3f{0, 0, 1};
-  const float along = dot(sight, normal);
-  return along == 0 ? p : p - sight * (dot(p - on, normal) / along);
+  const float along = dot(sight, normal), off = dot(p - on, normal);
+  // Where the plane is seen almost from its side that place may lie anywhere, also behind the eye.
+  const bool isFar = std::abs(off) >= 4 * length(p - on) * std::abs(along);
+  return isFar ? p : p - sight * (off / along);
+}
+
+// Where a point is seen in the plane of a ribbon that faces the eye: what is measured there does not depend on how
+// steeply the line comes. Another ribbon follows the line.
+Vec3f StrokeChain::seenAt(const Node& node, Vec3f p) const {
+  return style_.facesEye ? slideOnto(p, node.p, node.eye) : p;
 }
 
 StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& c) {
@@ -71,7 +79,7 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     }
     return at;
   }
-  if (!style_.anyJoin() || cosine > 0.99996f) return at;
+  if (!(style_.anyJoin() || (a.isCurve && b.isCurve)) || cosine > 0.99996f) return at;
 
   // The outer side is the one whose edges part.
   const size_t outer = dot(a.direction, b.side) > 0 ? 0 : 1, inner = 1 - outer;
@@ -87,8 +95,8 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     const StrokeVertex centre = mix(outerIn, innerIn, 0.5f);
     const float bulge = w * std::tan(std::acos(std::max(cosine, -1.0f)) / 4) * 2 / 3;
     if (style_.roundJoins)
-      joinRound(b, outerIn, outerOut, outerIn.p + normalized(a.direction) * bulge,
-                outerOut.p - normalized(b.direction) * bulge, centre, centre);
+      joinRound(b, outerIn, outerOut, outerIn.p + normalized(b.p - seenAt(b, a.p)) * bulge,
+                outerOut.p - normalized(seenAt(b, c.p) - b.p) * bulge, centre, centre);
     else if (miters)
       joinMitred(b, edgeIn, edgeOut, centre, centre);
     else
@@ -110,16 +118,23 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
 
   // The join does not reach further back than the line is wide. A mitre of a patterned line and a bevel of a dashed one
   // do not at all: they belong to what lies at the corner.
-  const float reach = std::max(length(endInner.p - innerIn.p), length(startInner.p - innerOut.p));
+  const auto back = [&](const StrokeVertex& end, const StrokeVertex& from) {
+    return length(seenAt(b, end.p) - seenAt(b, from.p));
+  };
+  const float reach = std::max(back(endInner, innerIn), back(startInner, innerOut));
   float share = cosine < 0 && reach > b.halfWidth ? b.halfWidth / reach : 1;
   if (!style_.roundJoins && (miters || style_.fill == StrokeStyle::Fill::Dashes))
     share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
+  const auto part = [&](const StrokeVertex& from, const StrokeVertex& to) {
+    return mix(from, to, style_.perspective ? inSpace(share, from.p.z, to.p.z) : share);
+  };
   if (style_.roundJoins)
-    at.end.side[outer] = mix(outerIn, edgeIn.from, t * share),
-    at.start.side[outer] = mix(outerOut, edgeOut.from, s * share);
+    at.end.side[outer] = part(outerIn, mix(outerIn, edgeIn.from, t)),
+    at.start.side[outer] = part(outerOut, mix(outerOut, edgeOut.from, s));
   if (share < 1) {
     const auto middle = [&](const Vec3f* corners) { return mix(corner(b, corners, 0), corner(b, corners, 1), 0.5f); };
-    centreIn = mix(middle(b.in), endInner, share), centreOut = mix(middle(b.out), startInner, share);
+    centreIn = part(middle(b.in), endInner), centreOut = part(middle(b.out), startInner);
+    unite(centreIn, centreOut);
     output_.triangle(at.end.side[outer], endInner, centreIn);
     output_.triangle(at.start.side[outer], centreOut, startInner);
   }
@@ -138,8 +153,11 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
 void StrokeChain::joinMitred(const Node& b, const OuterEdge& in, const OuterEdge& out, const StrokeVertex& centreIn,
                              const StrokeVertex& centreOut) {
   const auto extended = [&](const OuterEdge& edge, float limit) {
-    const float whole = length(edge.corner.p - edge.from.p);
-    return whole > 0 ? mix(edge.from, edge.corner, 1 + b.halfWidth * limit / whole) : edge.corner;
+    const Vec3f way = edge.corner.p - seenAt(b, edge.from.p);
+    const float whole = length(way), beyond = whole > 0 ? b.halfWidth * limit / whole : 0;
+    StrokeVertex tip = mix(edge.from, edge.corner, 1 + beyond);
+    tip.p = edge.corner.p + way * beyond;
+    return tip;
   };
   StrokeVertex tipIn = extended(in, style_.miterReachIn), tipOut = extended(out, style_.miterReachOut);
   float k, l;
@@ -161,7 +179,8 @@ void StrokeChain::joinMitred(const Node& b, const OuterEdge& in, const OuterEdge
 void StrokeChain::joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f cornerIn, Vec3f cornerOut,
                             const StrokeVertex& centreIn, const StrokeVertex& centreOut) {
   const auto flat = [&](Vec3f p) { return slideOnto(p, b.p, b.eye); };
-  const Vec3f beyondIn = cornerIn * 2.0f - from.p, beyondOut = cornerOut * 2.0f - to.p;
+  from.p = seenAt(b, from.p), to.p = seenAt(b, to.p);
+  const Vec3f beyondIn = seenAt(b, cornerIn) * 2.0f - from.p, beyondOut = seenAt(b, cornerOut) * 2.0f - to.p;
   float t, s;
   Vec3f first = beyondIn, second = beyondOut;
   if (intersect(from.p, beyondIn, to.p, beyondOut, t, s)) first = second = from.p + (beyondIn - from.p) * t;
@@ -200,10 +219,11 @@ void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
   if (!style_.anyCap() || style_.isGap(at.u / at.q + (atStart ? 1e-4f : -1e-4f))) return;
   // One half width beyond the end, along both edges, so that a tapered line goes on tapering.
   const Vec3f *near = atStart ? at.out : at.in, *far = atStart ? neighbour.in : neighbour.out;
-  const Vec3f back = cross(at.side, at.eye) * (atStart ? -at.halfWidth : at.halfWidth), line = at.p - neighbour.p;
+  const Vec3f back = cross(at.side, at.eye) * (atStart ? -at.halfWidth : at.halfWidth);
+  const Vec3f line = at.p - seenAt(at, neighbour.p);
   const float n = dot(line, line), f = n > style_.tolerance2 ? dot(line, back) / n : 0;
-  StrokeVertex p[4] = {corner(at, near, 0), {}, {}, corner(at, near, 1)};
-  p[1] = mix(p[0], corner(neighbour, far, 0), f), p[2] = mix(p[3], corner(neighbour, far, 1), f);
+  StrokeVertex p[4] = {corner(at, near, 0), corner(neighbour, far, 0), corner(neighbour, far, 1), corner(at, near, 1)};
+  for (const size_t i : {1, 2}) p[i].p = seenAt(at, p[i].p), p[i] = mix(p[3 * (i - 1)], p[i], f);
 
   if (!style_.roundCaps || (!output_.sendsPaths() && (style_.pointedCaps || style_.squareCaps))) {
     const StrokeVertex tip = mix(p[1], p[2], 0.5f);

@@ -91,9 +91,9 @@ RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint3
 /* Clips and transforms hold for the elements that are assigned between rd_pushTransClip and rd_popTransClip; pushes
    nest. A definition is a chain of convex pieces, in the coordinates of these elements, before their transform; a point
    p is inside a plane when normal . p >= distance. Of an area that lies in a plane itself only the lines are left,
-   unless its element reaches no farther. Lines with a width in units end at the plane, wherever their middle runs;
-   those with a width in pixels stay whole beside it where their middle is inside. Null clips nothing. What a clip takes
-   away casts no shadow.
+   unless its element reaches no farther. Lines with a width in units, finishes, dash lengths or a texture end at the
+   plane, wherever their middle runs; others stay whole beside it where their middle is inside. Null clips nothing. What
+   a clip takes away casts no shadow.
    Solids are open where a clip cuts them: the host adds the cut faces, shapes in the plane of the cut that are assigned
    outside the clip. A hatch shows on them in every display as an rd_defineGeometryTexture in an
    rd_defineGeometryMapping, under mode flag 16. One element is shown in many places with a transform for each:

@@ -72,8 +72,9 @@ bool RegionTessellator::continuesArc(const ArcRecord& arc) {
     const double gap = std::remainder(last.start + last.sweep - arc.start, turn);
     if (last.centre == arc.centre && last.xAxis == arc.xAxis && last.yAxis == arc.yAxis &&
         last.xRadius == arc.xRadius && last.yRadius == arc.yRadius && std::abs(gap) < 0.00004 * turn &&
-        !(last.sweep * arc.sweep < 0) && lastArcEnd_ == contours.size())
-      return true;  // one that runs back would take away from it
+        !(last.sweep * arc.sweep < 0) && std::abs(last.sweep + arc.sweep) < 1.00004 * turn &&
+        lastArcEnd_ == contours.size())
+      return true;  // one that runs back would take away from it, and no arc has more than a whole turn
   }
   lastArc_ = arc, arcContour_ = contours.size(), lastArcEnd_ = 0;
   if (!arcsInLoop_++) loopArc = arc;

@@ -52,6 +52,10 @@ TEST(Contours, ArcsThatGoOnBecomeOne) {
   EXPECT_FALSE(contours.continuesArc(second)) << "runs back";
   add(contours, 2, quarter);
 
+  second.start = M_PI / 2, second.sweep = -1.6 * M_PI;
+  EXPECT_FALSE(contours.continuesArc(second)) << "both have more than a whole turn";
+  add(contours, 2, quarter);
+
   second.start = M_PI / 2, second.centre.x = 1e-9;
   EXPECT_FALSE(contours.continuesArc(second)) << "another ellipse";
   add(contours, 2, quarter);
