@@ -62,7 +62,8 @@ void StrokePainter::paint(LineGroup& group, LineTest test, const AskedDepths& as
   if (kind.pass == Pass::Glass && test != LineTest::ByDepth) draw.textures[2].texture = asked.painted;
   if (test != LineTest::ByDepth && test != LineTest::Hidden) draw.textures[3].texture = asked.limits;
   const bool softEdges = kind.pass != Pass::Multiply || !task.hasOtherPaper;
-  group.strokes.draw(*device_, draw, test, task.more, views_.of(kind), frame_.endOfPage(), softEdges);
+  const ClipPlace clip = kind.area ? kind.area->place : ClipPlace();
+  group.strokes.draw(*device_, draw, test, task.more, views_.of(kind), frame_.endOfPage(), clip, softEdges);
 }
 
 // With them strokes that lie behind all faces around cost nothing but their corners. Null where few ask: those take
@@ -114,7 +115,7 @@ const gpu::Texture* StrokePainter::gatherDepths(std::span<LineGroup> groups, Dev
     draw.targets.depth = depths;
     draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
     draw.blend = gpu::Blend::NoColour;
-    group.strokes.draw(*device_, draw, LineTest::Middle, false, views_.of(group.kind), frame_.endOfPage());
+    group.strokes.draw(*device_, draw, LineTest::Middle, false, views_.of(group.kind), frame_.endOfPage(), {});
   }
   return depths;
 }

@@ -95,12 +95,22 @@ Strokes::Plan Strokes::plan(const Task& task, size_t first, size_t last, const V
   if (!task.colours) return add({0, count, Depth, all}), plan;
   if (!byDepth || has_.areas) return addWithoutDepths(0, count), plan;
 
-  // Where lines may cross at different depths, soft edges come last: so they lie over what is behind them.
+  // Where lines may cross at different depths, soft edges come last: so they lie over what is behind them. But those in
+  // planes along the screen lie over each other as they come, after the deep pixels of lines that slope. What they
+  // cover wholly is there before these, whose edges mix with it.
   const auto addLines = [&](size_t from, size_t to) {
     const size_t crossing = has_.softLines ? std::clamp(loose, from, to) : to;
     addInOrder(from, crossing);
-    add({crossing, to, Deep, lines}), add({crossing, to, Soft, lines, false});
-    if (goesUnder) add({crossing, to, Depth, lines});  // so that no later area breaks thin ones into dashes
+    const auto order = plan.order.begin() + ptrdiff_t(crossing), end = plan.order.begin() + ptrdiff_t(to);
+    const auto goesLast = [this](uint32_t stroke) { return has_.clear || slopes(stroke); };
+    const size_t flat = crossing + size_t(std::stable_partition(order, end, goesLast) - order);
+    if (numbers_[first] == 0) sortByDepth(std::span(plan.order).subspan(flat, to - flat));  // none has a number then
+    if (flat == crossing && !goesUnder) return add({flat, to, All, lines});
+    if (flat > crossing) add({flat, to, Deep, lines, true, false, false, true});
+    add({crossing, flat, Deep, lines});
+    add({flat, to, All, lines, false}), add({flat, to, Depth, lines});
+    add({crossing, flat, Soft, lines, false});
+    if (goesUnder) add({crossing, flat, Depth, lines});  // so that no later area breaks thin ones into dashes
   };
   // Characters leave their depths later, as long as nothing has to go behind one of them. So do lines in layers before
   // something that comes later.

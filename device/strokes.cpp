@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <span>
 #include <tuple>
@@ -145,7 +146,7 @@ void Strokes::append(const Strokes& later) {
   numbers_.insert(numbers_.end(), later.numbers_.begin(), later.numbers_.end());
   if (later.has_.alike != has_.alike) has_.alike = Alike::None;
   has_.characters |= later.has_.characters, has_.faces |= later.has_.faces, has_.softLines |= later.has_.softLines;
-  has_.lines |= later.has_.lines, has_.depths.add(later.has_.depths);
+  has_.lines |= later.has_.lines, has_.clear |= later.has_.clear, has_.depths.add(later.has_.depths);
   has_.slopes |= later.has_.slopes, has_.space |= later.has_.space || later.has_.level != has_.level;
 }
 
@@ -265,6 +266,23 @@ bool Strokes::slopes(uint32_t stroke) const {
   }
 }
 
+void Strokes::sortByDepth(std::span<uint32_t> flat) const {
+  std::vector<std::pair<float, uint32_t>> depths;
+  depths.reserve(flat.size());
+  for (const uint32_t stroke : flat) {
+    const uint32_t kind = stroke >> 29;
+    depths.push_back({kind == Thin::kind    ? recordOf<Thin>(stroke).z
+                      : kind == Piece::kind ? recordOf<Piece>(stroke).z[0]
+                      : kind == Disc::kind  ? recordOf<Disc>(stroke).z
+                                            : recordOf<Mask>(stroke).z,
+                      stroke});
+  }
+  const auto depth = &std::pair<float, uint32_t>::first;
+  if (std::ranges::is_sorted(depths, {}, depth)) return;
+  std::ranges::stable_sort(depths, {}, depth);
+  std::ranges::transform(depths, flat.begin(), &std::pair<float, uint32_t>::second);
+}
+
 void Strokes::addRuns(std::vector<Run>& runs) const {
   for (size_t i = 0, next; i < count(); i = next) {
     for (next = i + 1; next < count() && numbers_[next] == numbers_[i];) ++next;
@@ -288,12 +306,12 @@ size_t Strokes::sort() {
 }
 
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
-                   Vec2<int32_t> pageEnd, bool softEdges) {
+                   Vec2<int32_t> pageEnd, const ClipPlace& clip, bool softEdges) {
   // Marks for later displays are the same wherever they are made again.
   const bool marks = draw.depth.stencil && draw.depth.writeMask & ~StencilBit::Marked;
   const bool byDepth = test == LineTest::ByDepth;
   Task task{test,     draw.targets.colours[0].texture != nullptr, draw.depth.write && !marks, more, order_.size(),
-            softEdges};
+            softEdges, &clip};
   const bool keepsNearest = task.hides && draw.depth.compare == gpu::Compare::GreaterEqual;
   if (byDepth) {
     const bool inLayers = has_.faces || (task.more && !has_.slopes), inSpace = has_.space && keepsNearest;
@@ -352,10 +370,17 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task,
     draw.blend = step.part == Part::Depth && task.colours   ? gpu::Blend::NoColour
                  : step.covers && blend == gpu::Blend::Over ? gpu::Blend::Off
                                                             : blend;
-    const int32_t constants[] = {int32_t(end - begin + step.from), 0, pageEnd.x, pageEnd.y};
+    const Rect& c = task.clip->pixels;
+    struct {
+      int32_t numbers[8];
+      float sides[4][4];
+    } constants{{int32_t(end - begin + step.from), std::bit_cast<int32_t>(float(step.wholly)), pageEnd.x, pageEnd.y,
+                 c.x, c.y, c.x + c.w, c.y + c.h},
+                {}};
+    for (size_t i = 0; i < 4; ++i) std::copy_n(&task.clip->sides[i].x, 3, constants.sides[i]);
     draw.constants[1] = device.room(sizeof constants), draw.count = uint32_t(6 * (step.to - step.from));
     if (!draw.constants[1].data) return;
-    std::memcpy(draw.constants[1].data, constants, sizeof constants);
+    std::memcpy(draw.constants[1].data, &constants, sizeof constants);
     device.draw(draw);
   }
 }

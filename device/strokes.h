@@ -16,6 +16,7 @@
 #include "device/depth_grid.h"
 #include "device/pile.h"
 #include "device/view.h"
+#include "draw/clip_areas.h"
 #include "draw/painting_order.h"
 #include "platform/gpu/families.h"
 
@@ -163,6 +164,7 @@ class Strokes {
     bool hides = true;    // what comes later behind it; else it leaves the depth as it was
     bool covers = false;  // nothing shows through, so there is nothing to blend
     bool apart = false;   // characters among lines, of which the depth test tells where they are seen
+    bool wholly = false;  // without pixels of which a line covers a part
     bool operator==(const Step&) const = default;
   };
   struct Plan {
@@ -177,37 +179,38 @@ class Strokes {
     bool more = false;          // comes later, maybe behind them: it goes on under soft edges
     size_t loose = ~size_t(0);  // from this one on they may cross at different depths
     bool softEdges = true;      // else they are left out
+    const ClipPlace* clip = nullptr;
   };
   // The steps in which some of them are drawn, so that soft edges lie over what is behind them and hide nothing.
   Plan plan(const Task& task, size_t first, size_t last, const View& view, Vec2<int32_t> picture) const;
 
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
   // size of its targets, that of lines at texture 1, and perhaps that of painted ones at texture 2. From column
-  // `pageEnd.x` and row `pageEnd.y` on nothing is painted. `view` is that of the faces. Where `more` comes in the same
-  // picture, it may lie behind them.
+  // `pageEnd.x` and row `pageEnd.y` on nothing is painted. `view` is that of the faces, and `clip` where those lie that
+  // hide them. Where `more` comes in the same picture, it may lie behind them.
   void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, bool more, const View& view,
-            Vec2<int32_t> pageEnd, bool softEdges = true);
+            Vec2<int32_t> pageEnd, const ClipPlace& clip, bool softEdges = true);
   // All draws that this may need, the usual ones first.
   static void addFamilies(std::vector<gpu::DrawFamily>& all);
 
  private:
   void note(const Thin& t) {
-    noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0);
+    noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0, t.from & t.to);
   }
   static bool isFlat(const Piece& p) { return p.z[0] == p.z[1] && p.z[0] == p.z[2] && p.z[0] == p.z[3]; }
-  void note(const Piece& p) { noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], !isFlat(p)); }
-  void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false); }
+  void note(const Piece& p) { noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], !isFlat(p), p.from & p.to); }
+  void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false, d.colour); }
   void note(const Face&) { has_.faces = true; }
   void note(const Mask& m) {
     const bool slopes = m.dzdx != 0 || m.dzdy != 0;
-    if (m.flags & Line) return noteLine(Alike::None, true, m.z, slopes);
+    if (m.flags & Line) return noteLine(Alike::None, true, m.z, slopes, m.colour);
     has_.characters = true, has_.depths.add(m.z, slopes);
   }
-  void noteLine(Alike kind, bool soft, float z, bool slopes) {
+  void noteLine(Alike kind, bool soft, float z, bool slopes, uint32_t colour) {
     if (order_.empty()) has_.alike = kind, has_.level = z;
     const auto isThin = [](Alike a) { return a == Alike::Solid || a == Alike::Thin; };
     if (kind != has_.alike) has_.alike = isThin(kind) && isThin(has_.alike) ? Alike::Thin : Alike::None;
-    has_.lines = true, has_.softLines |= soft;
+    has_.lines = true, has_.softLines |= soft, has_.clear |= colour >> 24 != 255;
     has_.depths.add(z, slopes);
     has_.slopes |= slopes, has_.space |= slopes || z != has_.level;
   }
@@ -219,6 +222,8 @@ class Strokes {
   size_t putFreeCharactersLast(std::vector<uint32_t>& strokes, const View& view, Vec2<int32_t> picture) const;
   // Whether it lies in no plane along the screen.
   bool slopes(uint32_t stroke) const;
+  // Of those that do: the farthest come first.
+  void sortByDepth(std::span<uint32_t> flat) const;
   void drawPortion(gpu::Device& device, gpu::Draw draw, const Task& task, const View& view, Vec2<int32_t> pageEnd,
                    size_t first, size_t last);
   bool isCharacter(uint32_t stroke) const {
@@ -253,6 +258,7 @@ class Strokes {
   float number_ = 0;                     // of those that follow
   struct {
     bool characters = false, faces = false, areas = false, lines = false, softLines = false;
+    bool clear = false;  // some lines let others show through
     Depths depths;
     bool space = false, slopes = false;  // not all lines lie at one level, or some at none
     float level = 0;

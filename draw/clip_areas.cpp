@@ -3,6 +3,24 @@
 #include <algorithm>
 #include <cmath>
 
+// Those of two triangles that lie side by side without a notch.
+static std::array<Vec3f, 4> sidesOf(std::span<const Vec2f> corners) {
+  constexpr float rounding = 0x1p-8f;
+  std::array<Vec3f, 4> sides{};
+  size_t count = 0;
+  Vec2f middle{};
+  for (const Vec2f& p : corners) middle = middle + p * (1 / float(corners.size()));
+  for (size_t i = 0; i < corners.size() && count < sides.size(); ++i) {
+    const Vec2f &from = corners[i], way = corners[i / 3 * 3 + (i + 1) % 3] - from;
+    const float side = cross(way, corners[i / 3 * 3 + (i + 2) % 3] - from) < 0 ? -1 : 1;
+    const Vec2f in = Vec2f{-way.y, way.x} * (side / length(way));
+    const auto isWithin = [&](const Vec2f& p) { return dot(in, p - from) > -rounding; };
+    if (std::ranges::all_of(corners, isWithin)) sides[count++] = {in.x, in.y, -dot(in, from) - ClipPlace::border};
+  }
+  const auto hasMiddle = [&](const Vec3f& s) { return s.x * middle.x + s.y * middle.y + s.z > 0; };
+  return count == sides.size() && std::ranges::all_of(sides, hasMiddle) ? sides : std::array<Vec3f, 4>();
+}
+
 ClipPlace placeOnScreen(std::span<const Vec2f> corners) {
   constexpr float rounding = 0x1p-8f, most = 1 << 24;
   if (corners.empty()) return {};
@@ -13,10 +31,11 @@ ClipPlace placeOnScreen(std::span<const Vec2f> corners) {
   if (!(low.x > -most && low.y > -most && high.x < most && high.y < most)) return {};
   const auto first = [](float v) { return int32_t(std::ceil(v - rounding)); };
   const int32_t x = first(low.x), y = first(low.y);
-  const ClipPlace box{{x, y, first(high.x) - x, first(high.y) - y}, true};
-  const ClipPlace other{{x, y, first(high.x) + 1 - x, first(high.y) + 1 - y}, false};
+  const ClipPlace box{{x, y, first(high.x) - x, first(high.y) - y}, true, {}};
+  ClipPlace other{{x, y, first(high.x) + 1 - x, first(high.y) + 1 - y}, false, {}};
 
   if (corners.size() != 6) return other;
+  other.sides = sidesOf(corners);
   // Each triangle lacks one corner of the box, and they lack opposite ones.
   uint32_t missing[2] = {6, 6};  // 0 + 1 + 2 + 3
   for (size_t i = 0; i < 6; ++i) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -24,6 +25,16 @@ struct ClipPlace {
   static constexpr Rect anywhere{-(1 << 29), -(1 << 29), 1 << 30, 1 << 30};
   Rect pixels = anywhere;
   bool isBox = false;
+  // Of four sides aslant: how far within each a place lies is x * its x + y * its y + z, less `border`. Else zeros.
+  std::array<Vec3f, 4> sides{};
+  static constexpr float border = 3;  // pixels: around a place so far within its neighbours lie there, too
+
+  // The nearest place around which the picture has the depths of what lies here: those beside it belong to others.
+  Vec2f within(Vec2f at) const {
+    for (const Vec3f& side : sides)
+      at = at - Vec2f{side.x, side.y} * std::min(side.x * at.x + side.y * at.y + side.z, 0.0f);
+    return at;
+  }
 };
 // Of triangles; the middles of pixels lie at whole numbers.
 ClipPlace placeOnScreen(std::span<const Vec2f> corners);
@@ -45,6 +56,7 @@ class ClipAreas {
   // What is drawn until the matching `end` lies in the area, whose faces are returned to be filled in.
   Faces& begin(ClipPlace place) {
     if (now_) place.pixels = intersection(place.pixels, now_->place.pixels);
+    if (now_ && place.isBox) place.sides = now_->place.sides;
     const auto area = std::make_shared<ClipArea<Faces>>(std::make_shared<Faces>(), now_, place);
     now_ = area;
     return *area->faces;

@@ -4,6 +4,7 @@
 
 #include "base/restore.h"
 #include "draw/draw_context.h"
+#include "draw/edge_rule.h"
 #include "draw/paint_mode.h"
 #include "kelvor/paused_picture.h"
 #include "kelvor/rdkelvor.h"
@@ -201,7 +202,8 @@ void RDKelvor::paintWaiting(bool onlyNew) {
 void RDKelvor::useState(const kelvor::LineLook& look) {
   draw_ = {};
   draw_.state = look.state;
-  if (!look.asksPixels) draw_.state.depthTestOffset = 258;  // they have been tested
+  // They have been tested; or their pixels meet their own depths, which were rounded in another way.
+  draw_.state.depthTestOffset = look.asksPixels ? look.state.depthTestOffset + 2 * edgeRule::rounding : 258;
   limitTo(look.area);
   featureWord_ = look.features;
 }

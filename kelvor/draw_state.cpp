@@ -24,15 +24,18 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   if (!vertices_.areOnRaster()) project();
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
-  const bool amongLate = isInScene(), inScene = amongLate && !look_.alphaMode;
+  const bool amongLate = isInScene(), showsThrough = look_.alphaMode, inScene = amongLate && !showsThrough;
   // Points of a picture with shadows wait until all lights have shone on what is behind them, whatever comes meanwhile.
   const bool lightsCome = context_->shadowPass && !context_->shadowSlot, awaitsLights = lightsCome && kind & ~Solids;
-  const bool mayWait = inScene && context_->linesMayWait && !keepsTogether;
+  const bool mayWait = amongLate && context_->linesMayWait && !keepsTogether;
   const auto isSeen = [&] { return area || !isBeside(); };  // characters reach beyond their vertices
   const auto place = [&] { return area ? *area : reach(); };
-  // Pictures that show through come after what waits below them, and others leave the scene.
-  if (!inScene && !lightsCome && bands_.anyLate() && isSeen() && (!amongLate || bands_.anyLateIn(place())))
-    bands_.endLate();
+  // Pictures that show through come after what lies below them, and wait with it for the faces. In later passes these
+  // are there. Others leave the scene.
+  const bool meetsLate = !inScene && !lightsCome && bands_.anyLate() && isSeen() &&
+                         (!amongLate || bands_.anyLateIn(place()));
+  const bool joinsLate = meetsLate && mayWait && kind == Faces && context_->passKind == PassKind::None;
+  if (meetsLate && !joinsLate) bands_.endLate();
   if (bands_.depthsWait() && (kind == Faces || !inScene)) bands_.endLate();
   bands_.begin();
 
@@ -70,9 +73,9 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
       featureWord_ & Ask::TextureCutout)
     light_.showThrough();
   if (inScene && kind & Soft) hasSoftSides = true;
-  const bool waits = mayWait && (kind & Soft || (bands_.anyLate() && kind != Solids));
+  const bool waits = joinsLate || (mayWait && inScene && (kind & Soft || (bands_.anyLate() && kind != Solids)));
   if ((waits || awaitsLights) && !(isLines && linesAsk()) && isSeen())
-    if (const auto depths = placeOfDraw(kind); kind || bands_.anyLateIn(depths.planes))
+    if (const auto depths = placeOfDraw(kind); kind || joinsLate || bands_.anyLateIn(depths.planes))
       bands_.letWaitLonger(depths, place(), areas_.now());
   const bool crosses = isLines && inScene && context_->depthsWait && !linesAsk();
   if (crosses && (bands_.isLate() || !context_->linesMayWait)) s.later = bands_.laterDepths();
@@ -105,7 +108,8 @@ PaintingOrder::Place RDKelvor::placeOfDraw(int kind) {
   PaintingOrder::Place place = PaintingOrder::placeOf(
       kind & Slopes ? 0 : places.size(), [&](size_t i) { return places[i].z; },
       [&](float z) { return seen_.projection.depthOf(z) + depthOffset_; }, kind & Lines,
-      [&] { return kind && context_->element ? kelvor::readMiddle(*context_).z : places[0].z; }, planesOfDraw_);
+      [&] { return (kind || look_.alphaMode) && context_->element ? kelvor::readMiddle(*context_).z : places[0].z; },
+      planesOfDraw_);
   place.liesOnTop = kind & Texts && textsLieOnTop();
   return place;
 }

@@ -108,13 +108,21 @@ int cellOf(float v, int first, int end) {
   return v > float(first) ? v < float(end - 1) ? int(v + 0.5f) : end - 1 : first;
 }
 
-// The depths around a pixel. Those beside the view are unknown: there the surface goes on as it does within.
+// The depths around a pixel. Those beside the view and the clip are unknown: there the surface goes on as it does
+// within.
 class Depths {
  public:
-  explicit Depths(const KelvorDrawState& s) : t_(s.target), in_(intersection(s.view, areaOf(s.target))) {}
+  explicit Depths(const LineLook& look)
+      : t_(look.state.target), in_(intersection(look.state.view, areaOf(t_))), clip_(look.area.get()) {
+    if (!clip_) return;
+    const Rect& r = clip_->place.pixels;
+    const ClipRect both = intersection(in_, {r.x, r.y, r.x + r.w, r.y + r.h});
+    if (both.left < both.right && both.top < both.bottom) in_ = both;
+  }
 
   bool shows(const Vec3f& p) const {
-    const int x = cellOf(p.x, in_.left, in_.right), y = cellOf(p.y, in_.top, in_.bottom);
+    const Vec2f near = clip_ ? clip_->place.within({p.x, p.y}) : Vec2f{p.x, p.y};
+    const int x = cellOf(near.x, in_.left, in_.right), y = cellOf(near.y, in_.top, in_.bottom);
     const float* const here = at(x, y);
     return edgeRule::isSeen(
         p.z, *here, [&] { return surface(here, 1, x, in_.left, in_.right, p.x); },
@@ -137,6 +145,7 @@ class Depths {
 
   const RasterTarget& t_;
   ClipRect in_;
+  const ClipArea<ClipFaces>* clip_;
 };
 
 }  // namespace
@@ -164,7 +173,7 @@ void LineParts::ask(const LateLines& all, uint32_t number, uint32_t segment, con
   const int count = (step > 0 ? std::min(to, partHigh) - first : first - std::max(to, partLow)) + 1;
   if (count <= 0) return;
   runs_.push_back({segment, way.flat, from, to, first, step, asked_.size()});
-  const Depths depths(s);
+  const Depths depths(look);
   const auto [a, b] = all.endsOf(line, segment);
   const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = way.perPixel(b.z - a.z);
   const auto staysInOrder = [&](const Vec3f& p) {

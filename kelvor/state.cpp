@@ -149,6 +149,7 @@ void RDKelvor::scissorOn(int left, int top, int right, int bottom) {
 }
 
 void RDKelvor::beginShadows() {
+  endLines();  // lights take the marks that they ask for
   counts_.open();
   lighting_.setOptions(true, nullptr);
   light_.begin();

@@ -1,5 +1,6 @@
 // The rule of draw/edge_rule.h: where a line is seen, by the depth of the faces. Places lie on the raster, where pixels
-// are whole numbers. Declare `pictureSize` before this.
+// are whole numbers. Before this declare `pictureSize` and the ClipPlace in which the lines lie: `clipPixels`, from the
+// first to the end, and `clipSides`.
 layout(binding = 6) uniform sampler2D depths;
 
 // Surfaces that end before the ground fall as steeply there as on every back end.
@@ -7,11 +8,16 @@ float depthAt(ivec2 at) {
   const float emptyDepth = -257, scene = 0.25, depth = texelFetch(depths, at, 0).r;
   return depth > 0 ? depth : emptyDepth * scene;
 }
-// The pixels of the view.
-ivec2 viewFirst() { return max(ivec2(view.viewport.xy), ivec2(0)); }
-ivec2 viewEnd() { return min(ivec2(view.viewport.xy + view.viewport.zw), pictureSize); }
+// The pixels of the view, as far as the clip has them.
+ivec2 viewFirst() { return max(max(ivec2(view.viewport.xy), ivec2(0)), clipPixels.xy); }
+ivec2 viewEnd() { return min(min(ivec2(view.viewport.xy + view.viewport.zw), pictureSize), clipPixels.zw); }
+// ClipPlace::within.
+vec2 withinClip(vec2 at) {
+  for (int i = 0; i < 4; ++i) at -= clipSides[i].xy * min(dot(clipSides[i].xyz, vec3(at, 1)), 0);
+  return at;
+}
 // edgeRule::Surface along one axis: how much nearer it is at the place, its rise, and the depth of the next pixel.
-// Depths beside the view are unknown: there the surface goes on as it does within.
+// Depths beside these are unknown: there the surface goes on as it does within.
 vec3 surfaceAt(float here, ivec2 at, int axis, float beside) {
   const ivec2 way = axis == 0 ? ivec2(1, 0) : ivec2(0, 1);
   const int place = at[axis], first = viewFirst()[axis], end = viewEnd()[axis];
@@ -29,7 +35,7 @@ vec3 surfaceAt(float here, ivec2 at, int axis, float beside) {
   return vec3(goesOn, min(abs(low), abs(high)), abs(beside) < 0.25 ? here : back ? here - low : here + high);
 }
 bool isSeenAt(vec3 p) {
-  const ivec2 at = ivec2(clamp(floor(p.xy + 0.5), vec2(viewFirst()), vec2(viewEnd() - 1)));
+  const ivec2 at = ivec2(clamp(floor(withinClip(p.xy) + 0.5), vec2(viewFirst()), vec2(viewEnd() - 1)));
   const float here = depthAt(at), own = inPicture(p.z);
   if (own >= here) return true;
   const vec2 beside = p.xy - vec2(at);
@@ -52,7 +58,11 @@ const int squareSide = 8;
 
 // Whether no place within a box is seen. At the borders of the view surfaces go on in another way.
 bool isHidden(vec3 low, vec3 high) {
-  const bool isWithin = all(greaterThan(low.xy, vec2(viewFirst() + 2))) && all(lessThan(high.xy, vec2(viewEnd() - 3)));
+  bool isWithin = all(greaterThan(low.xy, vec2(viewFirst() + 2))) && all(lessThan(high.xy, vec2(viewEnd() - 3)));
+  for (int i = 0; i < 4; ++i) {
+    const float reach = dot(abs(clipSides[i].xy), high.xy - low.xy);
+    isWithin = isWithin && dot(clipSides[i].xyz, vec3(low.xy + high.xy, 2)) >= reach;
+  }
   const ivec2 first = ivec2(low.xy) / squareSide, squares = ivec2(high.xy + 1) / squareSide - first + 1;
   const int most = 64, count = isWithin ? squares.x * squares.y : most + 1;  // more take longer than they save
   const float nearest = inPicture(high.z);

@@ -176,6 +176,7 @@ void main() {
     weight = weighMask(a, isSoft, foot), darkens = (words[a + 7] & Darkens) != 0;
   }
   if (!areFaces && (weight <= 0 || (deepAlone && isSoft) || (softAlone && !isSoft))) discard;
+  if (weight < leastWeight) discard;
   if (asksMiddle && !isWanted(foot)) discard;
   outColour = darkens ? mix(vec4(1), colour, weight) : vec4(colour.rgb, colour.a * weight);
   outNoFace = uvec2(0);

@@ -1,7 +1,10 @@
 // device::Strokes: numbers of any type one after the other, then for each record where it begins, with its kind above.
 layout(std140, binding = 1) uniform Order {
   uint firstStroke;
+  float leastWeight;  // of pixels that are not left out
   ivec2 pictureSize;
+  ivec4 clipPixels;
+  vec4 clipSides[4];
 };
 layout(std430, binding = 5) readonly buffer Words { uint words[]; };
 const uint ThinKind = 0u, PieceKind = 1u, DiscKind = 2u, FaceKind = 3u, MaskKind = 4u;

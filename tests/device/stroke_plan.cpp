@@ -14,7 +14,7 @@ using Step = Strokes::Step;
 namespace device {
 static void PrintTo(const Step& s, std::ostream* out) {
   *out << s.from << '-' << s.to << " part " << int(s.part) << " alike " << int(s.alike) << (s.hides ? " hides" : "")
-       << (s.covers ? " covers" : "") << (s.apart ? " apart" : "");
+       << (s.covers ? " covers" : "") << (s.apart ? " apart" : "") << (s.wholly ? " wholly" : "");
 }
 }  // namespace device
 
@@ -72,15 +72,27 @@ TEST(StrokePlan, LeavesNoHaloInFewSteps) {
        {line(0.5f), line(0.4f)},
        {.more = true},
        {{0, 1, All, Solid, false}, {0, 1, Depth, Solid}, {1, 2, All, Solid, false}, {1, 2, Depth, Solid}}},
-      {"lines in space", crossing, {.loose = 0}, {{0, 2, Deep, Solid}, {0, 2, Soft, Solid, false}}},
-      {"glass behind lines in space comes later",
+      {"lines in space",
        crossing,
+       {.loose = 0},
+       {{1, 2, Deep, Solid, true, false, false, true},
+        {0, 1, Deep, Solid},
+        {1, 2, All, Solid, false},
+        {1, 2, Depth, Solid},
+        {0, 1, Soft, Solid, false}}},
+      {"lines in planes along the screen", {line(0.5f), line(0.4f)}, {.loose = 0}, {{0, 2, All, Solid}}},
+      {"glass behind lines in space comes later",
+       {line(0.5f, 0.01f), line(0.4f, 0.01f)},
        {.more = true, .loose = 0},
        {{0, 2, Deep, Solid}, {0, 2, Soft, Solid, false}, {0, 2, Depth, Solid}}},
       {"round ends in space",
        {roundEnd(0.5f, 0.01f), roundEnd(0.5f, -0.01f), roundEnd(0.4f, 0)},
        {.loose = 0},
-       {{0, 3, Deep}, {0, 3, Soft, None, false}}},
+       {{2, 3, Deep, None, true, false, false, true},
+        {0, 2, Deep},
+        {2, 3, All, None, false},
+        {2, 3, Depth},
+        {0, 2, Soft, None, false}}},
       {"characters", {character(0.5f), character(0.5f)}, {}, {{0, 2, All, None, false}, {0, 2, Depth}}},
       {"a character behind another",
        {character(0.5f), character(0.4f)},
