@@ -3,7 +3,7 @@
    colours are three floats; points and directions three doubles.
    Transparency 0 is opaque, 255 invisible; edges are opaque, see the modes in view.h. What is in between takes up to a
    sixth of the light even at 254. Of several such things behind each other the nearest shows its colour, the others
-   hardly. */
+   hardly. But lines 1 pixel wide, and in displays with edges all lines, are darker where they lie over each other. */
 #ifndef RENDARA_RESOURCES_H
 #define RENDARA_RESOURCES_H
 
