@@ -116,9 +116,11 @@ void ClipTree::defineBoundary(const ClipSetEntry& current, uint32_t id, const Cl
   if (!clip || !(clip->clipFlags & ClipFlag::Defined)) return;
   const bool temporary = clip->clipFlags & ClipFlag::Temporary;
   if (!temporary && current.isTemporary()) return;
-  if (temporary && element) element = list_.scratch().copyElement(*element);
+  if (temporary && element) element = list_.bounds().copyElement(*element);
+  ElementRecord* const before = temporary ? clip->definingElement : nullptr;
   setBoundary(*clip, pieces, element);
   evaluateClip(*clip);
+  if (before) before->cache->deleteElement(before);
 }
 
 void ClipTree::define(const ClipSetEntry& current, uint32_t id, const ClipDefinition& definition) {
@@ -169,8 +171,8 @@ ClipRecord* ClipTree::temporaryCopy(const ClipRecord& source) {
   clip->clipFlags = ClipFlag::Temporary;
   clip->clipId = source.clipId;
   copyClip(*clip, source);
-  // The host may delete its element, or the other list has it in its scratch cache.
-  if (source.definingElement) clip->definingElement = list_.scratch().copyElement(*source.definingElement);
+  // The host may delete its element, or the other list its copy.
+  if (source.definingElement) clip->definingElement = list_.bounds().copyElement(*source.definingElement);
   return clip;
 }
 
@@ -198,6 +200,7 @@ void ClipTree::drop(ClipSetEntry* temporary) {
   ClipRecord* clip = temporary->clip;
   while (clip->planeSets) planes_.giveBack(std::exchange(clip->planeSets, clip->planeSets->next));
   release(temporary->planeSets);
+  if (ElementRecord* const bounds = clip->definingElement) bounds->cache->deleteElement(bounds);
   clips_.giveBack(clip);
   openAreas.erase(temporary);
   entries_.giveBack(temporary);

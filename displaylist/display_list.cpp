@@ -42,6 +42,7 @@ void DisplayList::reset() {
   currentMultiMatTable = &ownMultiMatTable;
   captureCache.reset();
   scratchCache.reset();
+  boundsCache.reset();
   tileCache.reset();
 }
 
@@ -59,6 +60,11 @@ void DisplayList::forget(const RDView& view) {
 Cache& DisplayList::scratch() {
   if (!scratchCache) scratchCache = makeCache(false);
   return *scratchCache;
+}
+
+Cache& DisplayList::bounds() {
+  if (!boundsCache) boundsCache = makeCache(false);
+  return *boundsCache;
 }
 
 Cache& DisplayList::tiles() {

@@ -19,8 +19,9 @@ struct DisplayList : EntrySlots {
   MultiMatTable ownMultiMatTable;
   MultiMatTable* currentMultiMatTable = &ownMultiMatTable;
   std::shared_ptr<Cache> captureCache;  // receives what a capture paint draws
-  std::shared_ptr<Cache> scratchCache;  // immediate elements and those of temporary filled clips
+  std::shared_ptr<Cache> scratchCache;  // immediate elements
   std::shared_ptr<Cache> tileCache;     // where the host puts the tiles of images; repaints keep it
+  std::shared_ptr<Cache> boundsCache;   // elements of temporary filled clips, which may stay over many paints
 
   explicit DisplayList(std::shared_ptr<DisplayList> source = nullptr);
   ~DisplayList();
@@ -33,6 +34,7 @@ struct DisplayList : EntrySlots {
   void measure(EntryGroup& group);
   // These caches are made on first use.
   Cache& scratch();
+  Cache& bounds();
   Cache& tiles();
 };
 

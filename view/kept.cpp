@@ -115,7 +115,7 @@ void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
   const bool waits = list.shownIn(view).hasLaterPasses();  // for other paints of the view
   if (held && !waits && !hasTransientTarget(view)) forgetModes(view.renderState);
   if (held && !elementsAreHeld()) flushDeferredDeletes();
-  if (resetCaches && !list.hasLaterPasses() && list.scratchCache && !list.captureCache) list.scratchCache->reset();
+  if (resetCaches && !list.hasLaterPasses() && list.scratchCache) list.scratchCache->reset();
   clearCachePaintFlags();
   freeDrawnTextures(view);
 }

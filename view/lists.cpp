@@ -218,7 +218,7 @@ void rdi_pushTransClipFill(RDView* view, int32_t frame_mode, const double* trans
                            RDElement* element) {
   DisplayList* list = listToPush(view);
   if (!list) return;
-  ElementRecord* copy = cacheOfElement(element) ? list->scratch().copyElement(*element) : nullptr;
+  ElementRecord* copy = cacheOfElement(element) ? list->bounds().copyElement(*element) : nullptr;
   list->clips.pushTemporary(clipSetOf(view), {uint16_t(frame_mode), transform, depth_offset, nullptr, copy});
 }
 

@@ -544,7 +544,7 @@ TEST(AltList, TakesOverClipsLightsAndSymbology) {
   DisplayList& alt = s.list();
   ASSERT_NE(&alt, &main);
   EXPECT_EQ(s.pen().clipSet->transform.translation.x, 2);
-  EXPECT_EQ(cacheOfElement(s.pen().clipSet->clip->definingElement), alt.scratchCache.get());
+  EXPECT_EQ(cacheOfElement(s.pen().clipSet->clip->definingElement), alt.boundsCache.get());
   EXPECT_EQ(alt.lights.head()->clipSet, s.pen().clipSet->parent);
   EXPECT_EQ(alt.lights.head()->next, nullptr);
   EXPECT_EQ(s.pen().matSymb, &red);
