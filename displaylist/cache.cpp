@@ -51,7 +51,7 @@ bool unregister(Cache* cache) {
 }
 
 void destroy(Cache* cache) {
-  if (cache->listed) forgetElements([=](const ElementRecord& record) { return record.cache == cache; });
+  cache->unlist();
   delete cache;
 }
 
@@ -104,7 +104,24 @@ void RDCache::retire() {
   std::lock_guard guard(r.lock);
   for (const ElementRecord* block : blocks_) r.blocks.erase(address(block));
   r.lastHit = {};
-  blocks_.clear();
+}
+
+// A host may have a cache for each of thousands of files: then the others are not looked through for each that goes.
+void RDCache::unlist() {
+  if (!std::exchange(listed, false)) return;
+  bool all = owned || elementCount_ > countEntries() / 4;
+  const auto forEachListed = [this](FunctionRef<void(ElementRecord&)> act) {
+    for (ElementRecord* block : blocks_)
+      for (ElementRecord& record : std::span(block, blockRecords))
+        if (record.flags & ElementFlag::Listed) act(record);
+  };
+  if (!all)
+    forEachListed([&](ElementRecord& record) {
+      record.flags |= ElementFlag::Free;
+      all = all || record.flags & ElementFlag::ListedApart;
+    });
+  if (all) return forgetElements([this](const ElementRecord& record) { return record.cache == this; });
+  forgetElementsOf(*this, forEachListed);
 }
 
 void RDCache::reset() {
@@ -116,9 +133,10 @@ void RDCache::reset() {
 }
 
 void RDCache::clear() {
-  if (listed) forgetElements([this](const ElementRecord& record) { return record.cache == this; });
+  unlist();
   std::lock_guard guard(lock_);
   retire();
+  blocks_.clear();
   records_.clear();
   openBlock();
   ids_.clear();
@@ -129,7 +147,6 @@ void RDCache::clear() {
   geometryPool.clear();
   glyphs_.clear();
   textures_.clear();
-  listed = false;
 }
 
 void RDCache::keepGlyphs(const std::shared_ptr<GlyphStore>& glyphs) {

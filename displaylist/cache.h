@@ -39,6 +39,8 @@ struct RDCache {
   RDCache(const RDCache&) = delete;
   RDCache& operator=(const RDCache&) = delete;
 
+  // Takes its elements, which are about to go, out of all lists.
+  void unlist();
   // Drops all elements; `reset` also puts the settings back.
   void clear();
   void reset();
@@ -80,7 +82,7 @@ struct RDCache {
   std::unordered_map<const TextureRecord*, std::unique_ptr<TextureRecord>> textures_;
   std::mutex lock_;  // of the records and their ids
   RecordPool<ElementRecord, blockRecords> records_;
-  std::vector<const ElementRecord*> blocks_;  // the first record of each
+  std::vector<ElementRecord*> blocks_;  // the first record of each
   MultiLevelHash<ElementRecord, &ElementRecord::id, &ElementRecord::hashNext, 2953, 3> ids_;
   std::vector<std::unique_ptr<OpenElementState>> builders_;
   std::vector<OpenElementState*> idleBuilders_;

@@ -104,6 +104,23 @@ void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
   });
 }
 
+void forgetElementsOf(const Cache& cache, EntrySlots::Records forEachRecord) {
+  const auto gone = [](const DisplayEntry& entry) { return (entry.record->flags & ElementFlag::Free) != 0; };
+  forEachDisplayList([&](DisplayList& list) {
+    list.removeOf(cache, forEachRecord);
+    forEachRecord([&](const ElementRecord& record) {
+      list.removeFromPaints(record.id, gone);
+      if (!(record.flags & ElementFlag::SubElement)) list.clips.forgetElement(&record);
+    });
+  });
+}
+
+size_t countEntries() {
+  size_t count = 0;
+  forEachDisplayList([&](DisplayList& list) { count += list.entryCount(); });
+  return count;
+}
+
 void unlistElement(const ElementRecord* chain) {
   if (!(flagsOf(chain) & ElementFlag::Listed)) return;
   forEachDisplayList([&](DisplayList& list) {

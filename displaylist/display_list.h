@@ -45,6 +45,10 @@ bool elementsAreHeld();
 // Take out of all lists what refers to records that are about to be freed: a chain marked so, or whatever is chosen.
 void forgetElement(const ElementRecord* chain);
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
+// The same for these records of a cache, all that lists have of it.
+void forgetElementsOf(const Cache& cache, EntrySlots::Records forEachRecord);
+// How many entries all lists have.
+size_t countEntries();
 // Takes an element whose deletion waits out of what views show: only later passes, and captures, still have it.
 void unlistElement(const ElementRecord* chain);
 // Take out of the working slots alone what is chosen.

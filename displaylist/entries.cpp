@@ -119,6 +119,7 @@ void EntrySlots::clearEntries() {
   entries_.clear();
   temporaryEntries_.clear();
   lastOfKey_.clear();
+  counts_.clear();
 }
 
 void EntrySlots::selectSlot(uint32_t slot) {
@@ -427,10 +428,39 @@ DisplayEntry* EntrySlots::removeUnder(uint32_t id, const ClipSetEntry* clipSet) 
   alter();
   DisplayEntry* removed = nullptr;
   for (DisplayEntry* entry = run.first; entry;) {
+    countFor(*entry->record, -1);
     DisplayEntry* const next = std::exchange(entry->hashNext, removed);
     removed = std::exchange(entry, next);
   }
   return bury(ids_, removed);
+}
+
+void EntrySlots::countFor(const ElementRecord& record, int entries) {
+  const auto known = counts_.try_emplace(record.cache).first;
+  known->second += size_t(entries);
+  if (known->second == 0) counts_.erase(known);
+}
+
+// Thousands of files may number their elements alike, each under a clip set of its own: one element tells it for all.
+void EntrySlots::removeOf(const Cache& cache, Records forEachRecord) {
+  const auto gone = [](const DisplayEntry& entry) { return (entry.record->flags & ElementFlag::Free) != 0; };
+  const ClipSetEntry* clipSet = nullptr;
+  const auto liesThere = [&](uint32_t id) {
+    size_t own = 0, others = 0;
+    forEachUnder(id, clipSet, [&](const DisplayEntry& entry) { ++(gone(entry) ? own : others); });
+    return own && !others;
+  };
+  forEachRecord([&](const ElementRecord& record) {
+    if (!counts_.contains(&cache)) return;
+    if (!liesThere(record.id))
+      forEachOf(record.id, [&](const DisplayEntry& entry) {
+        if (gone(entry)) clipSet = entry.clipSet;
+      });
+    if (liesThere(record.id)) removeUnder(record.id, clipSet);
+  });
+  forEachRecord([&](const ElementRecord& record) {
+    if (counts_.contains(&cache)) remove(record.id, gone);
+  });
 }
 
 void EntrySlots::removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
@@ -444,6 +474,7 @@ DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<b
     DisplayEntry* entry = std::exchange(run, run->hashNext);
     entry->hashNext = nullptr;
     if (chosen(*entry)) {
+      if (&ids == &ids_) countFor(*entry->record, -1);
       entry->hashNext = std::exchange(removed, entry);  // from the last to the first, for they follow one another
     } else {
       (lastKept ? lastKept->hashNext : kept) = entry;
@@ -544,9 +575,11 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     if (key && record.symbologyKey != key) continue;
     const auto symbology = symbologyOf(list, pen, record);
     if (!symbology) continue;
+    if (list.currentSlot == 0) list.countFor(record, 1);  // rather too many than too few, when there is no memory
     DisplayEntry* entry = reused;
     if (left) {
       list.changeGroupOf(*entry);
+      list.countFor(*entry->record, -1);
       reused = --left ? entry->queueNext : nullptr;
     } else {
       entry = list.take(list.currentSlot);

@@ -230,6 +230,8 @@ class EntrySlots : public EntryQueue {
   // Empties those that are temporary, and makes slot 0 current.
   void emptyTemporarySlots();
 
+  // In slot 0.
+  size_t entryCount() const { return ids_.count(); }
   // Visits the entries of an element id in slot 0.
   void forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   // Visits those of them under one clip set, which is quick also where there are thousands of others.
@@ -242,6 +244,9 @@ class EntrySlots : public EntryQueue {
   void removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   // Takes out chosen entries, from a slot on.
   void removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot = 0);
+  // Takes out of slot 0 what shows these records of a cache, which are marked free.
+  using Records = FunctionRef<void(FunctionRef<void(ElementRecord&)>)>;
+  void removeOf(const Cache& cache, Records forEachRecord);
   // Visits all live entries.
   void forEachEntry(FunctionRef<void(DisplayEntry&)> visit);
 
@@ -306,6 +311,7 @@ class EntrySlots : public EntryQueue {
   void leaveGroup(DisplayEntry* previous, const DisplayEntry& entry);
   // No picture has what takes its place.
   void seeNoMore(const DisplayEntry& entry);
+  void countFor(const ElementRecord& record, int entries);
   DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
 
   EntryQueue lasting_;  // slot 0 while another one is current
@@ -320,6 +326,7 @@ class EntrySlots : public EntryQueue {
   std::list<ShownList> shown_;    // for each view that painted it
   LaterPasses unshown_{&nodes_};  // of no view
   LaterPasses* passes_ = &unshown_;
+  std::unordered_map<const Cache*, size_t> counts_;  // of entries in slot 0, by the cache of their elements
 };
 
 // The looks of a record in a list, never null; none when the list's table hides its key.
