@@ -163,9 +163,8 @@ void exchangeRecords(ElementRecord* a, ElementRecord* b) {
     entry.priority &= ~EntryFlag::ClipMask;  // their change counts differ
   };
   forEachDisplayList([&](DisplayList& list) {
-    if (flags & (ElementFlag::Held | ElementFlag::ListedApart))
-      list.forEachEntry(exchange);
-    else
-      list.forEachOf(a->id, exchange);
+    if (flags & ElementFlag::ListedApart) return list.forEachEntry(exchange);
+    list.forEachOf(a->id, exchange);
+    if (flags & ElementFlag::Held) list.forEachInPaints(a->id, exchange);
   });
 }

@@ -388,8 +388,14 @@ void EntrySlots::miss(uint32_t id, const ClipSetEntry* clipSet) {
   }
 }
 
-void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
-  for (DisplayEntry* entry = ids_.find(id); entry && entry->id == id; entry = entry->hashNext) visit(*entry);
+void EntrySlots::forEachOf(EntryIds& ids, uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
+  for (DisplayEntry* entry = ids.find(id); entry && entry->id == id; entry = entry->hashNext) visit(*entry);
+}
+
+void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) { forEachOf(ids_, id, visit); }
+
+void EntrySlots::forEachInPaints(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
+  if (hasLaterPasses()) inEachPaint([&] { forEachOf(passes_->ids, id, visit); });
 }
 
 void EntrySlots::forEachUnder(uint32_t id, const ClipSetEntry* clipSet, FunctionRef<void(DisplayEntry&)> visit) {

@@ -240,7 +240,8 @@ class EntrySlots : public EntryQueue {
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   // Takes out those under one clip set, as quickly; the first of them or null.
   DisplayEntry* removeUnder(uint32_t id, const ClipSetEntry* clipSet);
-  // Takes out chosen ones in the slots of all paints.
+  // Visits and takes out those in the slots of all paints.
+  void forEachInPaints(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   void removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   // Takes out chosen entries, from a slot on.
   void removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot = 0);
@@ -284,6 +285,7 @@ class EntrySlots : public EntryQueue {
   using Runs = std::unordered_map<const ClipSetEntry*, Run>;
 
   Run runOf(uint32_t id, const ClipSetEntry* clipSet);
+  static void forEachOf(EntryIds& ids, uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   static void followIn(Runs& runs, DisplayEntry* before, const DisplayEntry* entry);
   void miss(uint32_t id, const ClipSetEntry* clipSet);
   EntryQueue& kept(uint32_t slot) { return slot == 0 ? lasting_ : passes_->queues[slot - 1]; }
