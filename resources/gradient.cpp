@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <mutex>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -169,9 +170,20 @@ Vec3f unitVector(const double* given, Vec3f otherwise) {
   return dot(v, v) > 0 ? to<float>(v) : otherwise;
 }
 
+uint64_t bitsOf(const GradientFill& gradient) {
+  return uint64_t(std::bit_cast<uint32_t>(gradient.angle)) << 32 | std::bit_cast<uint32_t>(gradient.shift);
+}
+
+// Of what equal ones have in common to the bit.
+size_t hashOf(const GradientFill& gradient) {
+  const std::string_view colours(reinterpret_cast<const char*>(gradient.colors.data()),
+                                 gradient.colors.size() * sizeof gradient.colors[0]);
+  return std::hash<std::string_view>()(colours) ^ std::hash<uint64_t>()(bitsOf(gradient) + uint32_t(gradient.mode));
+}
+
 // Nearly equal directions and positions are the same to the eye.
 bool isSame(const GradientFill& a, const GradientFill& b) {
-  return a.mode == b.mode && a.colors == b.colors && dot(a.vector1, b.vector1) >= 0.99996f &&
+  return bitsOf(a) == bitsOf(b) && a.mode == b.mode && a.colors == b.colors && dot(a.vector1, b.vector1) >= 0.99996f &&
          dot(a.vector2, b.vector2) >= 0.99996f &&
          std::equal(a.positions.begin(), a.positions.end(), b.positions.begin(), b.positions.end(),
                     [](float p, float q) { return (p - q) * (p - q) <= 1e-7f; });
@@ -179,7 +191,7 @@ bool isSame(const GradientFill& a, const GradientFill& b) {
 
 struct Gradients {
   std::mutex mutex;
-  std::unordered_multimap<uint64_t, GradientFill> records;  // by the bits of angle and shift
+  std::unordered_multimap<size_t, GradientFill> records;  // by hashOf
   std::unordered_set<const GradientFill*> handles;
   std::vector<GradientFill*> withTexels;
 };
@@ -207,8 +219,7 @@ GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32
   gradient.vector1 = unitVector(vector1, gradient.vector1);
   gradient.vector2 = unitVector(vector2, gradient.vector2);
 
-  const uint64_t key =
-      uint64_t(std::bit_cast<uint32_t>(gradient.angle)) << 32 | std::bit_cast<uint32_t>(gradient.shift);
+  const size_t key = hashOf(gradient);
   std::lock_guard guard(gradients().mutex);
   const auto [first, last] = gradients().records.equal_range(key);
   const auto found = std::find_if(first, last, [&](const auto& entry) { return isSame(entry.second, gradient); });
