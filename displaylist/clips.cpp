@@ -138,10 +138,13 @@ void ClipTree::set(ClipRecord& clip, const ClipDefinition& definition) {
   setBoundary(clip, definition.pieces, definition.element);
 }
 
-// The entry of a clip under a parent, made when there is none.
+// The entry of a clip under a parent, made when there is none. Either may have thousands where the other has few.
 ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
-  for (ClipSetEntry* entry = clip->entries; entry; entry = entry->nextOfClip)
+  ClipSetEntry* child = parent->firstChild;
+  for (ClipSetEntry* entry = clip->entries; entry && child; entry = entry->nextOfClip, child = child->nextSibling) {
     if (entry->parent == parent) return entry;
+    if (child->clip == clip) return child;
+  }
   ClipSetEntry* entry = entries_.take();
   entry->clip = clip;
   entry->parent = parent;
@@ -260,19 +263,17 @@ ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
   return copy;
 }
 
-// Visits an entry and all below it, each after its parent, by the links of the tree.
+// What follows an entry among all below another one, each after its parent; null at the end.
+ClipSetEntry* ClipTree::nextBelow(const ClipSetEntry* top, const ClipSetEntry* entry) {
+  if (entry->firstChild) return entry->firstChild;
+  while (entry != top && !entry->nextSibling) entry = entry->parent;
+  return entry == top ? nullptr : entry->nextSibling;
+}
+
+// Visits an entry and all below it.
 template <class F>
 void ClipTree::forEachBelow(ClipSetEntry* top, F f) {
-  for (ClipSetEntry* entry = top;;) {
-    f(*entry);
-    if (entry->firstChild) {
-      entry = entry->firstChild;
-      continue;
-    }
-    while (entry != top && !entry->nextSibling) entry = entry->parent;
-    if (entry == top) return;
-    entry = entry->nextSibling;
-  }
+  for (ClipSetEntry* entry = top; entry; entry = nextBelow(top, entry)) f(*entry);
 }
 
 void ClipTree::alter() {
@@ -380,12 +381,26 @@ ClipSetEntry* ClipTree::findSet(const uint32_t* ids) const {
 }
 
 std::optional<const ClipSetEntry*> ClipTree::onlySet(const uint32_t* ids) const {
-  const ClipSetEntry* const found = findSet(ids);
-  if (!found) return nullptr;
-  if (found->firstChild) return std::nullopt;
-  for (const ClipSetEntry* other = found->nextOfClip; other; other = other->nextOfClip)
-    if (clipSetMatchesIds(other, ids)) return std::nullopt;
-  return found;
+  // It lies below one of each id. Of some there may be thousands, of others few: the walks go side by side.
+  struct Walk {
+    const ClipSetEntry *top, *at, *found = nullptr;
+  };
+  std::vector<Walk> walks;
+  for (const uint32_t* id = ids; *id; ++id) {
+    const ClipRecord* const clip = find(*id);
+    if (!clip || !clip->entries) return nullptr;
+    walks.push_back({clip->entries, clip->entries});
+  }
+  for (size_t i = 0;; i = (i + 1) % walks.size()) {
+    auto& [top, at, found] = walks[i];
+    if (!at) return found;
+    if (at->clip->clipId == *ids && clipSetMatchesIds(at, ids)) {
+      if (found || at->firstChild) return std::nullopt;
+      found = at;
+    }
+    at = nextBelow(top, at);
+    if (!at) at = top = top->nextOfClip;
+  }
 }
 
 bool clipSetMatchesIds(const ClipSetEntry* entry, const uint32_t* ids) {

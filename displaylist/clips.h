@@ -175,6 +175,7 @@ class ClipTree {
   ClipRecord* temporaryCopy(const ClipRecord& source);
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
   void drop(ClipSetEntry* temporary);
+  static ClipSetEntry* nextBelow(const ClipSetEntry* top, const ClipSetEntry* entry);
   template <class F>
   static void forEachBelow(ClipSetEntry* top, F f);
   void alter();
