@@ -1,6 +1,7 @@
 #include "geometry/meshes/stretched_mesh.h"
 
 #include <algorithm>
+#include <bit>
 #include <new>
 #include <utility>
 
@@ -9,24 +10,47 @@
 #include "geometry/meshes/creases.h"
 #include "geometry/meshes/tri_face_builder.h"
 
-// In the order of their last use.
+// A ring: paints ask for them in the same order again and again.
 struct StretchedMesh {
   Mat3d shape;
   TriFace* mesh;  // or that of the element itself, where it looks the same
-  StretchedMesh* next = nullptr;
+  StretchedMesh* next = this;
 };
 
 namespace {
 
-constexpr size_t mostKept = 4;
 // Vertices. Among more nobody sees single creases, but each step in which heights grow would take its time.
 constexpr uint32_t largest = 1 << 16;
+// Of the largest meshes, and of small ones, which cost less.
+constexpr uint32_t fewestKept = 8, mostKept = 256;
 
 bool areAlike(const Mat3d& a, const Mat3d& b) {
   for (size_t i = 0; i < 3; ++i)
     for (size_t k = i; k < 3; ++k)
       if (!(std::abs(a[i][k] - b[i][k]) <= 1e-5 * b[k][k])) return false;
   return true;
+}
+
+// Whether the mesh has few sides, each with its own normal, and keeps them: as boxes do, of which a drawing may have
+// thousands of different sizes.
+bool keepsSides(const TriFace& mesh, const Mat3d& shape) {
+  if (!mesh.normals || mesh.vertexCount > TriFace::smallMesh) return false;
+  const Mat3d stretch = {{cross(shape[1], shape[2]), cross(shape[2], shape[0]), cross(shape[0], shape[1])}};
+  constexpr size_t most = 8;
+  Vec3f sides[most], seen[most];
+  size_t count = 0;
+  bool own = true;
+  forEachTriangle(mesh, [&](uint32_t a, uint32_t b, uint32_t c) {
+    const Vec3f& side = mesh.normals[a];
+    const Vec3f *const p = mesh.positions, across = normalized(cross(p[b] - p[a], p[c] - p[a]));
+    own = own && side == mesh.normals[b] && side == mesh.normals[c] && std::abs(dot(across, side)) > 0.99999f;
+    if (!own || std::find(sides, sides + count, side) != sides + count) return;
+    own = count < most;
+    if (own) sides[count] = side, seen[count++] = to<float>(normalized(stretch * to<double>(side)));
+  });
+  for (size_t i = 0; own && i < count; ++i)
+    for (size_t k = 0; k < i; ++k) own = own && dot(seen[i], seen[k]) < mesh.smoothCosine;
+  return own;
 }
 
 // The edges of a batch, which lie in the order of its triangles.
@@ -125,15 +149,20 @@ bool looksAlike(const TriFace& a, const TriFace& b) {
          std::ranges::equal(std::span(a.normals, a.vertexCount), std::span(b.normals, b.vertexCount), areSame);
 }
 
-// Gives back the last one, if there are more.
-void keepAtMost(size_t count, TriFace& mesh) {
-  StretchedMesh** link = &mesh.stretched;
-  while (*link && count) link = &(*link)->next, --count;
-  while (StretchedMesh* const old = *link) {
-    *link = old->next;
-    if (old->mesh != &mesh) old->mesh->releaseStorage(mesh.home->geometryPool);
-    mesh.home->geometryPool.free(old);
-  }
+// Gives back the one behind the last that was asked for.
+void dropNext(TriFace& mesh) {
+  StretchedMesh* const last = mesh.stretched;
+  StretchedMesh* const old = std::exchange(last->next, last->next->next);
+  if (old == last) mesh.stretched = nullptr;
+  if (old->mesh != &mesh) old->mesh->releaseStorage(mesh.home->geometryPool);
+  mesh.home->geometryPool.free(old);
+}
+
+// Makes place for another one. Any may go: of more than there is place for, the next paint finds some as they were.
+void dropAny(TriFace& mesh, size_t kept, const Mat3d& shape) {
+  const uint64_t any = std::bit_cast<uint64_t>(shape[0][0] + shape[1][1] + shape[2][2]) * 0x9E3779B97F4A7C15;
+  for (size_t steps = (any >> 32) % kept; steps; --steps) mesh.stretched = mesh.stretched->next;
+  dropNext(mesh);
 }
 
 }  // namespace
@@ -141,28 +170,31 @@ void keepAtMost(size_t count, TriFace& mesh) {
 TriFace& asPlaced(TriFace& mesh, const Placement& placement) {
   if (placement.orthonormal || mesh.smoothCosine > 1 || mesh.flags & TriFace::Flat || mesh.vertexCount > largest)
     return mesh;
-  StretchedMesh** link = &mesh.stretched;
-  while (*link && !areAlike((*link)->shape, placement.shape)) link = &(*link)->next;
-  StretchedMesh* found = *link;
-  if (found) {
-    *link = found->next;
-  } else {
-    GenericPool& pool = mesh.home->geometryPool;
-    try {
-      keepAtMost(mostKept - 1, mesh);
-      found = pool.make<StretchedMesh>(placement.shape, &mesh);
-      TriFace* const stretched = build(mesh, placement.shape);
-      if (stretched && looksAlike(mesh, *stretched))
-        stretched->releaseStorage(pool);
-      else if (stretched)
-        found->mesh = stretched;
-    } catch (const std::bad_alloc&) {
-      pool.free(found);
-      return mesh;
-    }
+  StretchedMesh*& last = mesh.stretched;
+  size_t kept = 0;
+  for (StretchedMesh* known = last; known; known = known->next == last ? nullptr : known->next, ++kept)
+    if (areAlike(known->shape, placement.shape)) return *(last = known)->mesh;
+  if (keepsSides(mesh, placement.shape)) return mesh;
+  GenericPool& pool = mesh.home->geometryPool;
+  StretchedMesh* made = nullptr;
+  try {
+    if (kept >= std::clamp(fewestKept * largest / mesh.vertexCount, fewestKept, mostKept))
+      dropAny(mesh, kept, placement.shape);
+    made = pool.make<StretchedMesh>(placement.shape, &mesh);
+    TriFace* const stretched = build(mesh, placement.shape);
+    if (stretched && looksAlike(mesh, *stretched))
+      stretched->releaseStorage(pool);
+    else if (stretched)
+      made->mesh = stretched;
+  } catch (const std::bad_alloc&) {
+    pool.free(made);
+    return mesh;
   }
-  found->next = std::exchange(mesh.stretched, found);
-  return *found->mesh;
+  if (last) made->next = std::exchange(last->next, made);
+  last = made;
+  return *made->mesh;
 }
 
-void releaseStretched(TriFace& mesh) { keepAtMost(0, mesh); }
+void releaseStretched(TriFace& mesh) {
+  while (mesh.stretched) dropNext(mesh);
+}
