@@ -105,6 +105,7 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
 void EntrySlots::clearEntries() {
   selectSlot(0);
   ids_.clear();
+  dead_ = 0;
   runs_.clear();
   inEachPaint([this] {
     std::fill_n(passes_->queues, count - 1, EntryQueue());
@@ -227,6 +228,7 @@ void EntrySlots::addIds(DisplayEntry* first, DisplayEntry* last) {
 // Puts a run into the current queue: in the place of a dead entry, by its key, or at the end.
 void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder) {
   if (!placeholder) return insertAfter(sorted ? sortedPlace(view, first, last) : tail, first, last);
+  --dead_;
   changeGroupOf(*placeholder);
   seeNoMore(*placeholder);
   first->group = placeholder->group, first->place = placeholder->place;
@@ -300,6 +302,8 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
   if (entry->record) {
     idsOf(slot).remove(entry);
     if (slot == 0) runs_.erase(entry->id);
+  } else if (slot == 0) {
+    --dead_;
   }
   if (queue.temporary)
     temporaryEntries_.giveBack(entry);
@@ -493,18 +497,25 @@ DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<b
 }
 
 // Takes a chain from the last to the first, and returns that. Nothing leads from an entry to the one before it, so it
-// stays in the queue, dead, until that one is removed or a walk comes by.
+// stays in the queue, dead, until that one is removed, a walk comes by or there are too many.
 DisplayEntry* EntrySlots::bury(EntryIds& ids, DisplayEntry* removed) {
   DisplayEntry* first = nullptr;
   while (removed) {
     first = std::exchange(removed, removed->hashNext);
     first->hashNext = nullptr;
-    if (&ids == &ids_) changeGroupOf(*first);
+    if (&ids == &ids_) changeGroupOf(*first), ++dead_;
     first->record = nullptr;
     first->priority = EntryFlag::Hidden | (first->priority & EntryFlag::NewKey);
     while (&ids == &ids_ && first->queueNext && first->queueNext->isDead()) removeAfter(first, 0);
   }
   return first;
+}
+
+// No walk comes by in a view that is not painted, though its elements may come and go.
+void EntrySlots::freeDead() {
+  constexpr size_t few = 1000;
+  if (dead_ > few + ids_.count() && !DeletionsWait::now())
+    removeEntriesFrom(0, [](const DisplayEntry&) { return false; });
 }
 
 void EntrySlots::removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot) {
@@ -559,6 +570,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   EntrySlots::Run before;
   DisplayEntry replaced, *placeholder = nullptr;
   if (!transient) {
+    list.freeDead();
     before = list.runOf(id, clipSet);
     const auto fits = [&] {
       uint32_t shown = 0;

@@ -304,6 +304,7 @@ class EntrySlots : public EntryQueue {
   DisplayEntry* removeAfter(DisplayEntry* previous, uint32_t slot);
   DisplayEntry* removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   DisplayEntry* bury(EntryIds& ids, DisplayEntry* removed);
+  void freeDead();
   void place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder);
   void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
   void reserveGroups(const DisplayEntry* first, const DisplayEntry* last);
@@ -322,6 +323,7 @@ class EntrySlots : public EntryQueue {
   RecordPool<DisplayEntry, 300> entries_;
   RecordPool<DisplayEntry, 100> temporaryEntries_;
   EntryIds ids_;
+  size_t dead_ = 0;                          // in slot 0
   std::unordered_map<uint32_t, Runs> runs_;  // of ids with many in slot 0
   std::pmr::unsynchronized_pool_resource nodes_;
   EntryKeys lastOfKey_{&nodes_};
