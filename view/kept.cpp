@@ -34,6 +34,16 @@ ElementRecord* openImmediateElement(RDView& view, const double* depth) {
   return open;
 }
 
+// What is drawn at once lies over what came before it, but elements are painted from the newest geometry to the oldest.
+void putOldestFirst(ElementRecord& record) {
+  RDGeom* turned = nullptr;
+  for (RDGeom* rest = record.geometry; rest;) {
+    RDGeom* const geometry = std::exchange(rest, rest->next);
+    geometry->next = std::exchange(turned, geometry);
+  }
+  record.geometry = turned;
+}
+
 bool hasTransientTarget(const RDView& view) {
   return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);
 }
@@ -46,7 +56,9 @@ ElementRecord* openImmediateElement2d(RDView& view, double z) { return openImmed
 
 void flushImmediateElement(RDView& view) {
   ElementRecord* element = std::exchange(view.drawContext.immediateElement, nullptr);
-  if (element && rd_endElement(element)) recordElement(view, element, element->id, 0, nullptr);
+  if (!element) return;
+  if (cacheOfElement(element) && element->isOpen()) putOldestFirst(*element);
+  if (rd_endElement(element)) recordElement(view, element, element->id, 0, nullptr);
 }
 
 void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth) {
