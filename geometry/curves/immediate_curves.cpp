@@ -163,11 +163,13 @@ void drawArc(RDDrawContext& context, const ConicArc& arc, int32_t fill, Vec3d or
 }
 
 template <class Record>
-void displayArc(RDView* view, const std::optional<ConicArc>& arc, int32_t fill, Record record) {
-  if (!arc) return;
+void displayArc(RDView* handle, const std::optional<ConicArc>& arc, int32_t fill, Record record) {
+  RDView* const view = target(handle);
+  if (!view || !arc) return;
+  const bool filled = fill || (arc->whole && !view->renderState.wireframeDisplay);  // which alone heeds the word
   Vec3d origin;
   displayNow(
-      view, {&PassSwitches::line, fill ? &PassSwitches::fill : nullptr},
+      view, {&PassSwitches::line, filled ? &PassSwitches::fill : nullptr},
       [&](RangeRecord& range) {
         range.setFromPoints3d(arc->pointCount, arc->points.data());
         origin = range.origin;
