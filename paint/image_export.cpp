@@ -26,7 +26,9 @@ namespace {
 // Bits of RDDrawContext::exportFlags.
 enum : uint32_t { OnGround = 0x2, PlacesTiles = 0x10, PlacesMosaics = 0x20, PlacesRasters = 0x40, LeftToRight = 0x100 };
 
-bool isPlacedByHost(uint32_t flags, GeomCode code, const GeomByType& kind) {
+bool isPlacedByHost(uint32_t flags, RDGeom& geometry) {
+  GeomByType kind;
+  const GeomCode code = geometry.classify(kind);
   if (code == GeomCode::ImageTile) return flags & PlacesTiles;
   if (code != GeomCode::Mosaic) return false;
   const bool transient = kind.texture && kind.texture->kind == TextureKind::TransientRaster;
@@ -34,8 +36,10 @@ bool isPlacedByHost(uint32_t flags, GeomCode code, const GeomByType& kind) {
 }
 
 // Tells the host, who has the picture itself, where it lies.
-void sendPlace(RDView& view, const GeomByType& kind) {
+void sendPlace(RDView& view, RDGeom& image) {
   RDDrawContext& context = view.drawContext;
+  GeomByType kind;
+  image.classify(kind);
   const ExportCallbacks& exports = view.renderState.exports;
   Vec3f corners[4];
   std::transform(kind.corners, kind.corners + 4, corners, [&](const Vec3f& p) { return context.placement.toView(p); });
@@ -223,6 +227,11 @@ bool isText(RDGeom& geometry) {
   return geometry.classify(kind) == GeomCode::Text;
 }
 
+bool isIcon(RDGeom& geometry) {
+  GeomByType kind;
+  return geometry.classify(kind) == GeomCode::Icon;
+}
+
 bool isImage(RDGeom& geometry) {
   GeomByType kind;
   const GeomCode code = geometry.classify(kind);
@@ -231,6 +240,14 @@ bool isImage(RDGeom& geometry) {
 
 bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
   return isImage(geometry) || isTexturedFill(context, geometry) || isTexturedLine(context, geometry);
+}
+
+bool isOfPart(Part part, const RDDrawContext& context, RDGeom& geometry) {
+  if (part == Part::Texts) return isText(geometry);
+  if (part == Part::Borders) return isTexturedBorder(context, geometry);
+  if (isPicture(context, geometry) == (part == Part::Paths)) return false;
+  if ((part == Part::Icons || part == Part::OtherPictures) && isIcon(geometry) != (part == Part::Icons)) return false;
+  return !part.hasPictures() || context.vectorMode || !isPlacedByHost(context.exportFlags, geometry);
 }
 
 PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport), def_(state_.def) {
@@ -271,18 +288,22 @@ PictureScale::~PictureScale() {
   state_.updatePixelScales();
 }
 
-void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const CoveredPicture* seenPart,
+void paintPictures(RDView& view, DisplayEntry& entry, Part pictures, bool linesWait, const CoveredPicture* seenPart,
                    FunctionRef<void()> draw) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   RDWindowContext& window = *windowOf(&view);
   const uint32_t flags = context.exportFlags;
-  bool placed = false;
-  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
-    GeomByType kind;
-    if (isPlacedByHost(flags, geometry->classify(kind), kind)) sendPlace(view, kind), placed = true;
+  std::vector<RDGeom*> placed;
+  bool hasOthers = false;
+  for (RDGeom* geometry = pictures.firstOf(*entry.record); geometry != pictures.end; geometry = geometry->next) {
+    if (!belongsTo(pictures, context, *geometry)) continue;
+    const bool isPlaced = isPlacedByHost(flags, *geometry);
+    if (isPlaced) placed.push_back(geometry);
+    hasOthers |= !isPlaced;
   }
-  if (placed) return;
+  for (RDGeom* const geometry : placed) sendPlace(view, *geometry);
+  if (!hasOthers) return;
 
   const bool onGround = flags & OnGround;
   const PaintingAside aside(view, window, onGround, linesWait);

@@ -64,7 +64,7 @@ void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image) {
 
 void drawWithImages(RDView& view, DisplayEntry& entry, Part part) {
   ElementRecord& record = *entry.record;
-  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+  for (RDGeom* geometry = part.firstOf(record); geometry != part.end; geometry = geometry->next) {
     if (!belongsTo(part, view.drawContext, *geometry)) continue;
     if (MultiResImage* const image = wholeImage(*geometry)) {
       drawImageTiles(view, entry, *image);

@@ -332,23 +332,50 @@ void PageOrder::deliver(const PageTurn& turn) {
   draw_(own, turn.part);
 }
 
+// The runs of an element's pictures and paths in the order in which they are painted.
+std::vector<Part> PageOrder::partsOf(const ElementRecord& record) const {
+  const RDDrawContext& context = view_.drawContext;
+  const bool iconsApart =
+      std::fabs(transparencyOf(context, Role::Icon) - transparencyOf(context, Role::Picture)) > 0.01f;
+  std::vector<Part> parts;
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    if (turn_->textsFollow && isText(*geometry)) continue;
+    const Part::Kind kind = !isPicture(context, *geometry) ? Part::Paths
+                            : !iconsApart                  ? Part::Pictures
+                            : isIcon(*geometry)            ? Part::Icons
+                                                           : Part::OtherPictures;
+    if (!parts.empty() && parts.back() == kind) continue;
+    if (!parts.empty()) parts.back().end = geometry;
+    parts.push_back({kind, geometry});
+  }
+  constexpr size_t most = 16;  // each picture costs a frame
+  if (!context.fx->keepsFills() && parts.size() <= most) return parts;
+  // Else all of a kind comes together, after what it is painted on last.
+  std::vector<Part> kinds;
+  for (const Part& part : parts) std::erase(kinds, part.kind), kinds.push_back(part.kind);
+  if (kinds.back() != Part::Paths) std::ranges::stable_partition(kinds, [](Part p) { return p == Part::Paths; });
+  return kinds;
+}
+
 bool PageOrder::sendPictures(DisplayEntry& entry) {
   RDDrawContext& context = view_.drawContext;
   if (!view_.renderState.exports.raster) return false;
-  bool paths = false, fills = false, images = false, lines = false, borders = false;
+  bool fills = false, images = false, lines = false, borders = false;
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     const bool fill = isTexturedFill(context, *geometry), image = isImage(*geometry);
-    const bool line = !fill && !image && isPicture(context, *geometry);
-    paths |= !fill && !image && !line;
-    fills |= fill, images |= image, lines |= line, borders |= isTexturedBorder(context, *geometry);
+    fills |= fill, images |= image, lines |= !fill && !image && isPicture(context, *geometry);
+    borders |= isTexturedBorder(context, *geometry);
   }
-  const auto sendPaths = [&] {
-    if (paths) draw_(entry, Part::Paths);
-    if (borders) paintPictures(view_, entry, false, nullptr, [&] { draw_(entry, Part::Borders); });
+  const auto paint = [&](Part part, bool linesWait, const CoveredPicture* seenPart) {
+    paintPictures(view_, entry, part, linesWait, seenPart, [&] { draw_(entry, part); });
+  };
+  const auto sendPaths = [&](Part part) {
+    draw_(entry, part);
+    if (borders) paint({Part::Borders, part.first, part.end}, false, nullptr);
   };
   if (!fills && !images && !lines) {
     if (covered_) return true;  // the host has taken its texture away meanwhile
-    if (borders) sendPaths();
+    if (borders) sendPaths(Part::Paths);
     return borders;
   }
   const PagePiece piece =
@@ -356,32 +383,35 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
   const bool isClear = piece == PagePiece::ClearPicture, hidesLines = piece == PagePiece::Picture;
   const bool keepsFills = context.fx->keepsFills();
   const bool linesWait = hidesLines || keepsFills || !waits(context, *entry.record);
-  const auto send = [&](const CoveredPicture* seenPart) {
-    paintPictures(view_, entry, linesWait, seenPart, [&] { draw_(entry, Part::Pictures); });
-  };
-  const auto sendOutlines = [&] {
-    const Restore sent(context.fillsSent, true);
-    draw_(entry, Part::Outlines);
-  };
+  const std::vector<Part> parts = partsOf(*entry.record);
   if (covered_) {
     if (!hidesLines && !images) context.fx->sendLines();  // which show through it
-    send(covered_);
+    for (const Part& part : parts)
+      if (part.hasPictures()) paint(part, linesWait, covered_);
     return true;
   }
   if (amongGlass_ && keepsFills && isClear) {
     amongGlass_->push_back(turn_);
     return true;
   }
-  if (keepsFills && !hidesLines) sendCoveredPictures(), context.fx->beginPicture();
-  if (isClear && (keepsFills || (linesWait && context.fx->keepsLines()))) {
-    sendOutlines();
-    const std::vector<CoveredPicture> seen = context.fx->sendCoveredFills();
-    send(seen.empty() ? nullptr : &seen[0]);
-  } else {
-    send(nullptr);
-    if (fills) sendOutlines();
+  for (auto part = parts.begin(), end = part; part != parts.end(); part = end) {
+    end = std::find_if(part + 1, parts.end(), [&](const Part& p) { return p.hasPictures() != part->hasPictures(); });
+    if (*part == Part::Paths) {
+      sendPaths(*part);
+      continue;
+    }
+    const auto sendOutlines = [&] {
+      const Restore sent(context.fillsSent, true);
+      draw_(entry, {Part::Outlines, part->first, end[-1].end});
+    };
+    if (keepsFills && !hidesLines) sendCoveredPictures(), context.fx->beginPicture();
+    const bool outlinesFirst = isClear && (keepsFills || (linesWait && context.fx->keepsLines()));
+    if (outlinesFirst) sendOutlines();
+    const std::vector<CoveredPicture> seen =
+        outlinesFirst ? context.fx->sendCoveredFills() : std::vector<CoveredPicture>();
+    for (auto picture = part; picture != end; ++picture) paint(*picture, linesWait, seen.empty() ? nullptr : &seen[0]);
+    if (!outlinesFirst && fills) sendOutlines();
   }
-  sendPaths();
   return true;
 }
 

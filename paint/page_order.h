@@ -41,7 +41,7 @@ class PageOrder {
 
   // Sends all that is seen of the view. `goesOn` is asked after each element.
   void send(FunctionRef<bool()> goesOn);
-  // Pictures come before the paths of their element. False when it has none.
+  // Pictures come with the paths of their element, in the order in which it is painted. False when it has none.
   bool sendPictures(DisplayEntry& entry);
   const PageTurn& turn() const { return *turn_; }
 
@@ -51,6 +51,7 @@ class PageOrder {
   void sendTextsAmongLines();
   void show(const PageTurn& turn);
   void deliver(const PageTurn& turn);
+  std::vector<Part> partsOf(const ElementRecord& record) const;
   void sendCoveredPictures();
   void settleFills();
   void endLayer(std::span<const PageTurn* const> clearPictures);

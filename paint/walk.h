@@ -65,18 +65,27 @@ class WholeSides {
 };
 // Vector output hands what is no path to the host as pictures: images, icons, and fills under a texture.
 // The outlines and edges of such fills are paths again. The borders of other fills can be pictures, which lie on them.
-enum class Part { All, Pictures, Outlines, Paths, Borders, Texts };
+// The host makes a picture transparent as a whole: where icons differ in that, they come apart from the others.
+struct Part {
+  enum Kind { All, Pictures, Icons, OtherPictures, Outlines, Paths, Borders, Texts };
+  Kind kind;
+  RDGeom *first, *end;  // of the element's geometry; null: from its first one, to its last one
+
+  constexpr Part(Kind k, RDGeom* from = nullptr, RDGeom* to = nullptr) : kind(k), first(from), end(to) {}
+  constexpr operator Kind() const { return kind; }
+  bool hasPictures() const { return kind >= Pictures && kind <= OtherPictures; }
+  RDGeom* firstOf(const ElementRecord& record) const { return first ? first : record.geometry; }
+};
 bool isText(RDGeom& geometry);
+bool isIcon(RDGeom& geometry);
 bool isImage(RDGeom& geometry);  // or an icon
 bool isPicture(const RDDrawContext& context, RDGeom& geometry);
 bool showsFill(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedBorder(const RDDrawContext& context, RDGeom& geometry);
+bool isOfPart(Part part, const RDDrawContext& context, RDGeom& geometry);
 inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
-  if (part == Part::Texts) return isText(geometry);
-  if (part == Part::Borders) return isTexturedBorder(context, geometry);
-  if (part == Part::Outlines) return isPicture(context, geometry);
-  return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
+  return part == Part::All || isOfPart(part, context, geometry);
 }
 
 // Draws the geometry of a record that is set up.
