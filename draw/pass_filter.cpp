@@ -64,10 +64,7 @@ bool drawsFilledOutline(const RDDrawContext& context, bool strict) {
   const bool atOnce = context.vectorMode || context.exportFlags || whiteOut;
   if (context.passKind != PassKind::RecordTexture && (!atOnce || inOrder)) return false;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, strict));
-  // White-outs cover hatches without their texture.
-  const ExtSymbology* const extended = context.symbology->extSymbology;
-  const TextureRecord* const hatch = extended ? extended->fillTexture : nullptr;
-  return codes.fill != codes.line || (whiteOut && hatch && hatch->alphaMode);
+  return codes.fill != codes.line;
 }
 
 void setAll(PassSwitches& p, int32_t word) { p.text = p.fill = p.outline = p.line = word; }

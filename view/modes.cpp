@@ -139,12 +139,9 @@ void applyAttributes(RDRenderState& state, uint32_t asked) {
     context.markMode = 0;
     context.hasMarks = false;
   }
-  if (asked & (paint::Metered | paint::Export)) {
-    context.markMode = 0;
-    if (asked & paint::Metered) context.edgesOn = false;
-  } else if (asked & paint::WhiteOut) {
-    context.markMode = context.textures = context.materials = 0;
-  }
+  // White-outs keep textures and materials: what has them is divided and stroked in its own way.
+  if (asked & (paint::Metered | paint::Export | paint::WhiteOut)) context.markMode = 0;
+  if (asked & paint::Metered) context.edgesOn = false;
   // What is metered is the lit scene. An export paints its pictures as plots; its paths have no light.
   const bool paths = (asked & (paint::Export | paint::Plot)) == paint::Export;
   if (!paths && !(asked & paint::WhiteOut)) switchLighting(context);
