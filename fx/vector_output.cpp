@@ -135,7 +135,7 @@ void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
                   nullptr, isArea ? PagePiece::Solid : piece, piece == PagePiece::Line && !context_->textSent};
   if (isGlass && host.curves) batch.cover = &hidden_.glass;
   if ((piece == PagePiece::Picture || piece == PagePiece::ClearPicture) && host.raster)
-    batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry;
+    batch.source.picture = element, batch.source.clipSet = context_->preparedEntry;
 }
 
 void VectorSink::Batch::send() {

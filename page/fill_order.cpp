@@ -81,7 +81,8 @@ bool isBehind(const PixelFace& a, const PixelFace& b, const PageBox& box) {
 
 void FillOrder::add(const Source& source, std::span<const Vec3f> corners) {
   if (!std::ranges::all_of(corners, [](const Vec3f& p) { return isFinite(p); })) return;
-  if (sources_.empty() || sources_.back() != source) sources_.push_back(source);
+  if (sources_.empty() || !source.goesOn(sources_.back())) sources_.push_back(source);
+  if (source.piece == PagePiece::ClearPicture) sources_.back().piece = source.piece;  // so is the whole then
   inOrder_ = false;
   for (size_t i = 2; i < corners.size(); ++i)
     fills_.push_back({{{corners[0], corners[i - 1], corners[i]}}, uint32_t(sources_.size()) - 1, source.piece, turn_});

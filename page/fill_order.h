@@ -24,11 +24,14 @@ class FillOrder {
   struct Source {
     ExportLooks looks;
     int32_t id = 0;
-    const ElementRecord* picture = nullptr;  // whose fills are one
+    const ElementRecord* picture = nullptr;  // whose fills are one, whatever they look like
     const ClipSetEntry* clipSet = nullptr;   // of the picture
     PagePiece piece = PagePiece::Solid;      // a line lies on what is in its plane, whichever comes first
     bool isNarrow = false;                   // a character or a wide line
     bool operator==(const Source&) const = default;
+    bool goesOn(const Source& last) const {
+      return picture ? picture == last.picture && clipSet == last.clipSet : *this == last;
+    }
   };
 
   // A convex polygon that the host has got, but for glass. Points are pixels of the page with their seenDepth.

@@ -328,7 +328,7 @@ void PageOrder::show(const PageTurn& turn) {
 void PageOrder::deliver(const PageTurn& turn) {
   DisplayEntry own = *turn.entry;
   const Restore now(turn_, &turn);
-  view_.drawContext.fx->setTurn(turn.inList);
+  view_.drawContext.fx->setTurn(turn.inList, own.record);
   draw_(own, turn.part);
 }
 
