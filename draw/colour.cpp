@@ -259,7 +259,15 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
       return codes;
     }
   }
-  if (symbology.flags & (symb::Light | symb::Blank)) return codes;
+  if (symbology.flags & symb::Light) return codes;
+  if (symbology.flags & symb::Blank) {  // all of it has one colour
+    const float alpha =
+        hidesBackground(context) || (view.hiddenLineDisplay && !overridden) ? 1 : 1 - symbology.fillRgba[3];
+    if (alpha >= 0.99f) return codes;
+    codes.text = codes.line = codes.fill = view.sortsGlass() ? 1 : 2;
+    codes.lineAlpha = codes.fillAlpha = alpha;
+    return codes;
+  }
   if (context.stencilDrawState) {
     if (context.fillHidden && view.wireframeDisplay) codes.fillAlpha = 0;
     return codes;
