@@ -29,10 +29,11 @@ struct Transparency {
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material);
 // Whether the normals between the corners of faces count: those of pixels that are lit, and of places that are located.
 bool blendsNormals(const RDDrawContext& context);
-// Whether the picture on a face waits like glass: where lights cast shadows, those behind it are seen through it.
-bool waitsLikeGlass(const RDDrawContext& context, const TextureRecord* picture);
-// When a fill with such a picture is drawn, as PassSwitches have it.
-int32_t passOfFill(const RDDrawContext& context, const TextureRecord* picture);
+// Whether a face in this role, with this picture or none, waits like glass whatever the fill does: what its colour lets
+// through, and where lights cast shadows what is seen behind its picture.
+bool waitsLikeGlass(const RDDrawContext& context, Role role, const TextureRecord* picture);
+// When such a face is drawn, as PassSwitches have it.
+int32_t passOfFill(const RDDrawContext& context, Role role, const TextureRecord* picture);
 // Of a picture in its own colours, also in displays whose fills are opaque.
 float transparencyOf(const RDDrawContext& context, Role picture);
 // Whether wireframe display paints the outline of what it fills.

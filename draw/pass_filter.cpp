@@ -114,22 +114,26 @@ float halfEdgeWidth(const RDDrawContext& context) {
   return context.halfWidth();
 }
 
-bool waitsLikeGlass(const RDDrawContext& context, const TextureRecord* picture) {
+bool waitsLikeGlass(const RDDrawContext& context, Role role, const TextureRecord* picture) {
   constexpr uint16_t seenThrough = 2;  // else it is cut out
   const RDRenderState& view = *context.renderState;
-  if (!picture || picture->alphaMode != seenThrough || !view.phongDisplay || view.order != ListOrder::ByDepth)
-    return false;
+  if (view.order != ListOrder::ByDepth) return false;
+  // These are as transparent as the fill colour, where a material says so of lit faces.
+  float tint[4];
+  const bool isTinted = role == Role::Mosaic || role == Role::ColouredMesh;
+  if (isTinted && !view.view2d && resolveFillColour(context, tint, nullptr, nullptr, nullptr, true)) return true;
+  if (!picture || picture->alphaMode != seenThrough || !view.phongDisplay) return false;
   const LightRecord* light = context.lights.head();
   while (light && !light->castsShadows) light = light->next;
   return light;
 }
 
-int32_t passOfFill(const RDDrawContext& context, const TextureRecord* picture) {
+int32_t passOfFill(const RDDrawContext& context, Role role, const TextureRecord* picture) {
   const int32_t fill = context.pass.fill;
   const bool comesAtOnce = !context.symbology || context.passKind == PassKind::Overlay ||
                            context.passKind == PassKind::RecordTexture || context.locate.mode || context.vectorMode ||
                            context.meterPass || context.requestedState & state::ConstantColour;
-  if (comesAtOnce || !waitsLikeGlass(context, picture)) return fill;
+  if (comesAtOnce || !waitsLikeGlass(context, role, picture)) return fill;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, false));
   if (codes.fill >= transparentPass || codes.fillAlpha < invisible) return fill;
   const uint32_t now = context.deferredPass;
@@ -219,7 +223,7 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   const Role role = texture ? pictureRole(*texture) : Role::Area;
   // Icons go by the line colour: they are seen where the fill is not.
   const bool alone = role == Role::Icon && !pass.raster && !pass.fill && !vectorMode;
-  if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return passOfFill(*this, texture);
+  if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return passOfFill(*this, role, texture);
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
   if (pass.raster < 0 || (alone && passKind == PassKind::Overlay)) return 1;
   if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it

@@ -151,7 +151,7 @@ void ShadowSink::mesh(const MeshSet& set) {
 }
 
 bool ShadowSink::comesLater() const {
-  return withCasters || (!context_->shadowSlot && waitsLikeGlass(*context_, options_->texture));
+  return withCasters || (!context_->shadowSlot && waitsLikeGlass(*context_, options_->role, options_->texture));
 }
 
 ShadowSink::Batch& ShadowSink::begin() {

@@ -103,7 +103,8 @@ void TriFace::draw(RDDrawContext& context) {
   }
   if (context.shadowPass != ShadowPass::Volume)  // shadows need no normals
     if (TriFace& seen = asPlaced(*this, context.placement); &seen != this) return seen.draw(context);
-  const Restore fill(context.pass.fill, passOfFill(context, texture));
+  const Role role = colours && !normals ? Role::ColouredMesh : Role::Area;  // lit ones have that of surfaces
+  const Restore fill(context.pass.fill, passOfFill(context, role, texture));
   const SurfaceParts p = decide(context, flags);
   if (!p.edges && !p.faces && !(p.hiddenEdges && !(wireframe && flags & Flat))) return;
 
@@ -129,7 +130,7 @@ void TriFace::draw(RDDrawContext& context) {
     if (texture || colours) fx.setTexture(nullptr);
   });
   const Vec2f* uvs = texCoordsFor(context);
-  if (texture || colours) fx.setTexture(texture, colours ? Role::ColouredMesh : Role::Area);
+  if (texture || colours) fx.setTexture(texture, role);
   if (!texture && uvs) {
     const float size = clipped ? 1 : 1 / context.unitScale();  // the clip hands on view coordinates
     const Vec2f inView = texelScaleInView(context, uvs);
