@@ -193,7 +193,7 @@ device::DrawKind DeviceGlib::kindNow(device::LineTest test) {
 FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours) {
   FaceStyle style;
   style.colour = packColor(look_.colour);
-  style.colours = look_.ownColours ? colours : nullptr;
+  style.colours = look_.ownColours && !(multiplyPass_ && hasTexels) ? colours : nullptr;  // texels darken alone
   style.darkens = multiplyPass_ ? look_.alpha : 0;
   style.perspective = context_->renderState->def.perspective;
   if (!colourWrite_ || !isLit() || lights_.empty()) return style;
@@ -205,7 +205,6 @@ FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool has
     return style;
   }
   style.material = table_.find(entry) + 1;
-  if (style.colours && hasTexels) style.colours = nullptr;
   if (style.colours) style.material |= FaceStyle::OwnColours;
   return style;
 }

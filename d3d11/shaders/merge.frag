@@ -26,6 +26,9 @@ void main() {
   }
   const vec2 xy = texelFetch(normals, p, 0).xy;
   const float z = sqrt(max(1 - dot(xy, xy), 0));
-  const vec4 own = (type.x & (Coloured | Textured)) != 0 ? texelFetch(owns, p, 0) : vec4(1);
-  outColour = shine(type.y, type.x, own, place.xyz / place.w, vec3(xy, (type.x & 256u) != 0 ? -z : z));
+  const bool coloured = (type.x & Coloured) != 0, textured = (type.x & Textured) != 0;
+  const vec4 own = coloured || textured ? texelFetch(owns, p, 0) : vec4(1);
+  const vec4 texel = !textured ? vec4(1) : coloured ? vec4(own.aaa, 1) : own;
+  const vec3 colour = coloured && textured ? own.rgb / own.a : own.rgb;
+  outColour = shine(type.y, coloured, colour, texel, place.xyz / place.w, vec3(xy, (type.x & 256u) != 0 ? -z : z));
 }

@@ -26,17 +26,19 @@ void main() {
     outColour = vec4(textured ? t.rgb * colour.rgb + 0.9 : colour.rgb, 1);
     return;
   }
-  const vec4 own = textured ? t : colour;
   uint kind = Unlit;
   outColour = colour * t;
   const uint number = material & NumberMask;  // from 1 on
   if (number != 0) {
-    kind = Lit | (textured ? Textured : 0u) | ((material & OwnColours) != 0 ? Coloured : 0u);
+    const bool coloured = (material & OwnColours) != 0;
+    kind = Lit | (textured ? Textured : 0u) | (coloured ? Coloured : 0u);
     vec3 n = normalize(normal);
     if (gl_FrontFacing != (view.mirrored != 0) && (material & FlatNormal) == 0) n = -n;
-    if (atOnce) outColour = shine(number - 1, kind, own, place, n);
+    if (atOnce) outColour = shine(number - 1, coloured, colour.rgb, t, place, n);
     outNormal = n.xy;
-    outOwn = own;
+    // Of both colours the merge gets what they make together, and how bright the texel is.
+    const float bright = max(max(t.r, t.g), max(t.b, 1.0 / 255));
+    outOwn = !textured ? colour : coloured ? vec4(t.rgb * colour.rgb, bright) : t;
     outType = uvec2(kind | (n.z < 0 ? 256u : 0u) | look.projection << 9, number - 1);
   } else {
     if (material != 0) {

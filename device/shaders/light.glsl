@@ -75,15 +75,15 @@ Spot spotAt(vec3 place, vec3 n, mat4 material) {
   return Spot(place, n, lights.all[2].x > 0 ? -normalize(place) : vec3(0, 0, 1), material[1].w);
 }
 
-// `own` is the colour of the vertex or the texel, as `kind` tells; `n` is the normal of the side that is seen.
-vec4 shine(uint material, uint kind, vec4 own, vec3 place, vec3 n) {
+// `own` is the colour of the vertex, where it has one; `texel` is 1 without a texture; `n` is the normal of the side that
+// is seen.
+vec4 shine(uint material, bool coloured, vec3 own, vec4 texel, vec3 place, vec3 n) {
   const mat4 m = entry(material);
-  const bool coloured = (kind & Coloured) != 0, textured = (kind & Textured) != 0;
-  const vec3 base = coloured ? own.rgb : m[0].rgb, mirror = m[1].rgb;
+  const vec3 base = coloured ? own : m[0].rgb, mirror = m[1].rgb;
   const Light sum = lightOn(spotAt(place, n, m));
 
   const vec3 dull = base * (m[3].y * lights.all[0].rgb + m[3].x * sum.diffuse) + m[2].rgb, bright = mirror * sum.specular;
   const vec3 whole = dull + bright + base * m[3].x * sum.hiddenDiffuse + mirror * sum.hiddenSpecular;
-  const vec3 colour = scaleOf(whole) * ((textured ? own.rgb : vec3(1)) * dull + bright);
-  return vec4(corrected(limited(colour)), textured ? m[0].a * own.a : m[0].a);
+  const vec3 colour = scaleOf(whole) * (texel.rgb * dull + bright);
+  return vec4(corrected(limited(colour)), m[0].a * texel.a);
 }
