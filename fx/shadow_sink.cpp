@@ -9,6 +9,7 @@
 #include "draw/draw_context.h"
 #include "draw/rdglib_d3d.h"
 #include "kelvor/rdkelvor.h"
+#include "resources/texture.h"
 
 // Copies of casters, so that their volumes can be made while others are still drawn.
 class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
@@ -92,8 +93,8 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
   };
 
   void begin(size_t vertices, bool smooth) {
-    casters_.push_back(
-        {points_.size(), normals_.size(), faces_.size(), faces_.size(), vertices, smooth, sink_.comesLater()});
+    const bool closed = sink_.hasHoles() || sink_.comesLater();
+    casters_.push_back({points_.size(), normals_.size(), faces_.size(), faces_.size(), vertices, smooth, closed});
   }
 
   const ShadowSink& sink_;
@@ -183,6 +184,11 @@ void ShadowSink::finish() {
   if (!current_ || !context_->softTarget) return;
   handOver();
   context_->softTarget->shadowCounts().finish();
+}
+
+bool ShadowSink::hasHoles() const {
+  const TextureRecord* const texture = options_->texture ? options_->texture : context_->fillTexture;
+  return texture && texture->alphaMode;
 }
 
 void ShadowSink::drawOn(RDGlibD3D& device) {

@@ -28,7 +28,9 @@ class ShadowSink : public Sink {
 
  private:
   class Batch;
-  bool comesLater() const;  // what casts the shadow
+  // What casts the shadow.
+  bool comesLater() const;
+  bool hasHoles() const;
   Batch& begin();
   void end();
   void handOver();
