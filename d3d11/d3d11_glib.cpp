@@ -8,6 +8,7 @@
 #include "device/screen.h"
 #include "draw/draw_context.h"
 #include "resources/light.h"
+#include "resources/texture.h"
 
 namespace shaders = d3d11::shaders;
 using d3d11::Layer;
@@ -100,11 +101,6 @@ bool D3D11Glib::bind(DeviceFrame& frame) {
   return false;
 }
 
-void D3D11Glib::settle() {
-  DeviceGlib::settle();
-  if (merge_.texturesWait()) merge_.finish();
-}
-
 void D3D11Glib::endFrame() {
   finishDraws(false);
   if (frame_) antialias_.soften(*frame_);
@@ -155,7 +151,8 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
   const gpu::Shader* const inShadows = lit && inShadows_ ? &shaders::surface[variant | shaders::InShadows] : nullptr;
   if (waits) {
     if (inShadows) merge_.cover(cover);
-    return merge_.drawLater(draw, kind.area, inShadows);
+    const TextureRecord* const texture = kind.texture.texture;
+    return merge_.drawLater(draw, texture ? texture->keptCopy() : nullptr, kind.area, inShadows);
   }
   if (kind.colour && inGlass) merge_.shade(draw, inShadows);
   device_->draw(draw), device_->flushPortion();

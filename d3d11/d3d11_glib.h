@@ -36,7 +36,6 @@ class D3D11Glib final : public DeviceGlib {
 
  private:
   void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) override;
-  void settle() override;
   void finishLayers() override { merge_.finish(); }
   uint8_t awaitedMarks() const override { return merge_.awaitedMarks() | DeviceGlib::awaitedMarks(); }
 

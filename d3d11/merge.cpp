@@ -71,14 +71,14 @@ std::optional<FloatBox> Merge::boxOf(uint32_t projection) const {
   return open_ != Layer::None && projection == projection_ ? std::optional(box_) : std::nullopt;
 }
 
-void Merge::drawLater(const gpu::Draw& draw, const device::ClipAreas::Area& area, const gpu::Shader* inShadows) {
-  waiting_.push_back({draw, area, inShadows});
-  texturesWait_ |= draw.textures[0].texture != nullptr;
+void Merge::drawLater(const gpu::Draw& draw, std::shared_ptr<const gpu::Texture> texture,
+                      const device::ClipAreas::Area& area, const gpu::Shader* inShadows) {
+  waiting_.push_back({draw, std::move(texture), area, inShadows});
   if (draw.depth.stencil) awaitedMarks_ |= draw.depth.readMask;
 }
 
 void Merge::finish() {
-  const AtExit clear([this] { waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false; });
+  const AtExit clear([this] { waiting_.clear(), awaitedMarks_ = 0; });
   const Layer ends = std::exchange(open_, Layer::None);
   if (ends == Layer::Faces) merge(), forgetSurfaces(false);
   for (Later& later : waiting_) {

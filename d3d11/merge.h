@@ -2,6 +2,7 @@
 // without light waits until then, so that it comes on the lit picture.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "d3d11/antialias.h"
@@ -54,12 +55,11 @@ class Merge {
   // Has a draw show the shadows that were added, if any, by this shader; null for what none falls on.
   void shade(gpu::Draw& draw, const gpu::Shader* inShadows) const;
 
-  // Draws in an area when the layer ends. Its memory is lent until the frame ends.
-  void drawLater(const gpu::Draw& draw, const device::ClipAreas::Area& area, const gpu::Shader* inShadows);
+  // Draws in an area when the layer ends, with this texture. Its memory is lent until the frame ends.
+  void drawLater(const gpu::Draw& draw, std::shared_ptr<const gpu::Texture> texture,
+                 const device::ClipAreas::Area& area, const gpu::Shader* inShadows);
   // The marks in the stencil that draws wait for.
   uint8_t awaitedMarks() const { return awaitedMarks_; }
-  // Some of them read textures, which must not change until then.
-  bool texturesWait() const { return texturesWait_; }
 
   void finish();
 
@@ -88,12 +88,12 @@ class Merge {
   size_t shadowedSlices_ = 0;  // with bits in them
   struct Later {
     gpu::Draw draw;
+    std::shared_ptr<const gpu::Texture> texture;  // that it reads
     device::ClipAreas::Area area;
     const gpu::Shader* inShadows;
   };
   std::vector<Later> waiting_;
   uint8_t awaitedMarks_ = 0;
-  bool texturesWait_ = false;
 };
 
 }  // namespace d3d11

@@ -130,7 +130,8 @@ const gpu::Texture* TextureRecord::copyOn(gpu::Device& device) {
     return has.format == info.format && has.width == info.width && has.height == info.height &&
            has.levels == info.levels;
   };
-  if (!copy_ || !device.owns(*copy_) || !fits(gpu::infoOf(*copy_))) {
+  const bool isKept = changed_.w > 0 && copy_.use_count() > 1;  // by draws that came before the change
+  if (!copy_ || isKept || !device.owns(*copy_) || !fits(gpu::infoOf(*copy_))) {
     copy_ = device.texture(info);
     if (!copy_) return nullptr;
     changed_ = {0, 0, storageWidth, storageHeight};

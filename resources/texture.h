@@ -117,6 +117,8 @@ struct TextureRecord {
   void noteChange(const Rect& area);
   // The texels on a graphics device, as they are now; null without room for them there.
   const gpu::Texture* copyOn(gpu::Device& device);
+  // The same: who keeps it has the texels as they are, whatever becomes of the record.
+  std::shared_ptr<const gpu::Texture> keptCopy() const { return copy_; }
   // Empties the record; its users keep a texture without texels.
   void release();
 
