@@ -118,7 +118,7 @@ void Merge::addShadow(size_t light, device::Volumes& volumes, const gpu::Draw& i
   // What waits is in the picture then.
   std::vector<gpu::Draw> missing;
   for (const Later& later : waiting_)
-    if (later.inShadows && later.draw.depth.write && later.draw.depths == inView.depths) missing.push_back(later.draw);
+    if (later.inShadows && later.draw.depth.write) missing.push_back(later.draw);
   volumes.copyDepths(*frame_, missing);
   gpu::Draw counting = inView;
   counting.scissor = inView.scissor ? common(*inView.scissor, area) : area;

@@ -31,15 +31,20 @@ bool Volumes::copyDepths(const DeviceFrame& frame, std::span<const gpu::Draw> mi
   gpu::Texture* const counts = frame.scratch->on(*device_, DeviceScratch::Volumes);
   if (copied_ || !counts) return copied_;
   const gpu::Area all{0, 0, frame.width, frame.height};
-  if (!screen::copyDepths(*device_, *frame.depth, *counts, all, screen::Depths::InScene) ||
-      !device_->clear({{}, counts}, all, {}, {}, uint8_t(0)))
-    return false;
+  gpu::Texture* depths = frame.depth.get();
+  if (!missing.empty()) {
+    // Layers hide each other as they do in the picture.
+    if (!frame.scratch->grow(*device_, {DeviceScratch::SeenDepth}, frame.width, frame.height)) return false;
+    depths = frame.scratch->on(*device_, DeviceScratch::SeenDepth);
+    if (!device_->copy(*depths, 0, 0, *frame.depth, all)) return false;
+  }
   for (gpu::Draw draw : missing) {
-    draw.targets = {{}, counts}, draw.blend = gpu::Blend::NoColour;
+    draw.targets = {{}, depths}, draw.blend = gpu::Blend::NoColour;
     draw.depth = {.test = true, .write = true};
     device_->draw(draw);
   }
-  return copied_ = true;
+  return copied_ = screen::copyDepths(*device_, *depths, *counts, all, screen::Depths::InScene) &&
+                   device_->clear({{}, counts}, all, {}, {}, uint8_t(0));
 }
 
 bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, const View& view) {
