@@ -1,5 +1,5 @@
-// Draws may wait to be painted together with others. Whoever reads, writes or frees pixels, texels or vertices that
-// they need calls settle() first.
+// Draws may wait to be painted together with others. Whoever reads, writes or frees pixels or texels that they need
+// calls settle() first; who frees vertices calls settleVertices(), after which most go on waiting.
 #pragma once
 
 // A back end that lets draws wait.
@@ -9,6 +9,8 @@ class Waiting {
   Waiting& operator=(const Waiting&) = delete;
   // Paints all that waits here.
   virtual void settle() = 0;
+  // Paints what reads vertices of meshes where they lie.
+  virtual void settleVertices() {}
 
  protected:
   Waiting() : next_(first_) { first_ = this; }
@@ -22,6 +24,7 @@ class Waiting {
 
  private:
   friend void settle();
+  friend void settleVertices();
   Waiting* next_;
   static inline Waiting* first_ = nullptr;
   static inline bool any_ = false;
@@ -32,4 +35,9 @@ inline void settle() {
   if (!Waiting::any_) return;
   Waiting::any_ = false;
   for (Waiting* w = Waiting::first_; w; w = w->next_) w->settle();
+}
+
+inline void settleVertices() {
+  if (!Waiting::any_) return;
+  for (Waiting* w = Waiting::first_; w; w = w->next_) w->settleVertices();
 }

@@ -98,7 +98,7 @@ void RDCache::openBlock() {
 }
 
 void RDCache::retire() {
-  settle();  // draws may wait for vertices of its meshes
+  settleVertices();  // draws may wait for those of its meshes
   if (std::exchange(hasImageTiles, false)) forgetImageTiles(*this);
   Registry& r = registry();
   std::lock_guard guard(r.lock);

@@ -54,6 +54,7 @@ class Bands final : public Waiting {
   ~Bands();
   void setTarget(const RasterTarget& target);
   void settle() override;
+  void settleVertices() override { paintAll(); }
   // The same for late draws, too, and all depths are written.
   void complete() { endLate(), settle(), writeDepths(); }
   void writeDepths() {

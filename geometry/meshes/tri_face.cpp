@@ -157,7 +157,7 @@ void TriFace::releaseStorage(GenericPool& pool) {
 }
 
 void TriFace::releaseArrays(GenericPool& pool) {
-  settle();  // draws may wait for them
+  settleVertices();  // draws may wait for them
   releaseStretched(*this);
   pool.free(positions);
   if (vertexCount <= smallMesh) pool.freeAlike(normals);
