@@ -15,7 +15,6 @@ inline Floats fraction(const Floats& v) {
   const Floats n = floats(ints(v));
   return (v < 0x1p23f) & (v > -0x1p23f) ? v - (v < n ? n - 1 : n) : Floats{};
 }
-inline Floats withoutWhole(const Floats& v) { return (v < 0x1p23f) & (v > -0x1p23f) ? v - floats(ints(v)) : Floats{}; }
 // A coordinate within 0..1.
 inline Floats wrapped(const Floats& v, bool repeats) {
   if (!any(((v >= 0) & (v < 1)) == 0)) return v;
@@ -50,8 +49,8 @@ inline Samplings samplingsFor(const SampledTexture& t, const Floats& ux, const F
   const Ints few = stretched & (float(mostSamples * mostSamples) * minor > major);
   Samplings s;
   s.count = few ? ints(longer / shorter) : stretched ? all(mostSamples) : all(1);
-  s.stepU = stretched ? withoutWhole(alongX ? ux : uy) : Floats{};
-  s.stepV = stretched ? withoutWhole(alongX ? vx : vy) : Floats{};
+  s.stepU = stretched ? alongX ? ux : uy : Floats{};
+  s.stepV = stretched ? alongX ? vx : vy : Floats{};
   const Floats length = round | few ? shorter : stretched ? longer * (1.0f / float(mostSamples)) : longer;
   const auto size = float(int(__builtin_sqrt(double(t.storageWidth) * t.storageHeight)));
   const Floats footprint = size * length;
