@@ -61,7 +61,10 @@ float PatchCells<P>::longestOfStrip(const Patch<P>& patch, bool inside) const {
   if ((inside && !view_.onlyCasts) || !view_.perspective || (patch.n == 1) == (patch.m == 1)) return 2;
   const Vec3f c[] = {place(patch.at(0, 0)), place(patch.at(patch.n, 0)), place(patch.at(0, patch.m)),
                      place(patch.at(patch.n, patch.m))};
-  const Vec3f nearest = *std::ranges::max_element(c, {}, &Vec3f::z);
+  const auto [farthest, nearest] = std::ranges::minmax(c, {}, &Vec3f::z);
+  // Ends in about one depth are left as other faces have them that meet there, or gaps would open.
+  constexpr float deep = 2;
+  if (farthest.z + view_.origin.z > deep * (nearest.z + view_.origin.z)) return 2;
   const float z = seenDepth(nearest + view_.origin, c[1] - c[0], c[2] - c[0]);
   const float error = patch.bend({1, 1}).error(patch.n == 1 ? Vec2f{0, 1} : Vec2f{1, 0});
   const float tolerance = std::sqrt(view_.squaredTolerance(z, flatness));
