@@ -33,10 +33,7 @@ void addText(RDElement* element, const Given& given) {
   if (!std::all_of(positions, positions + n, finite) || !std::all_of(x, x + frames, finite) ||
       !std::all_of(y, y + frames, finite))
     return;
-  if (n)
-    builder->setOriginOnce(positions[0]);
-  else
-    builder->setOriginOnce(Vec3d{});
+  if (n) builder->setOriginOnce(positions[0]);
 
   Text& text = *builder->add<Text>();
   GenericPool& pool = builder->cache->geometryPool;
