@@ -71,8 +71,10 @@ void addGlyphContours(RegionTessellator& contours, std::span<const RDGlyphRecord
              (records[i + n].flags & roleMask) == roles[n])
         ended |= (records[i + n++].flags & endsLoop) != 0;
     } else if (kind == pole) {
-      while ((records[i + n - 1].flags & roleMask) != lastPole && goesOn())
-        ended |= (records[i + n++].flags & endsLoop) != 0;
+      for (bool last = false; !last && goesOn(); ++n) {  // the first may be marked, too
+        last = (records[i + n].flags & roleMask) == lastPole;
+        ended |= (records[i + n].flags & endsLoop) != 0;
+      }
     } else {
       while (!ended && goesOn()) ended = records[i + n++].flags & endsLoop;
       toStrokes = (records[i].flags & strokesMask) == strokes;
