@@ -218,8 +218,11 @@ void rd_addTorus(RDElement* element, const double* profileAxisA, const double* p
   for (const double* p : {profileAxisA, profileAxisB, profileCentre, pathAxisA, pathAxisB, pathCentre})
     if (!p) return;
   const bool round = pathRadiusA == 0 || pathRadiusB == 0;  // the path is led through the profile anyway
-  const TorusInput input{vec(profileAxisA) * profileRadiusA,
-                         vec(profileAxisB) * profileRadiusB,
+  // Both sides of a flat profile would lie in one place, and show their edges there.
+  const double least = 1e-4 * std::max(std::fabs(profileRadiusA), std::fabs(profileRadiusB));
+  const auto wide = [=](double radius) { return std::fabs(radius) < least ? least : radius; };
+  const TorusInput input{vec(profileAxisA) * wide(profileRadiusA),
+                         vec(profileAxisB) * wide(profileRadiusB),
                          vec(profileCentre),
                          vec(pathAxisA) * (round ? 1 : pathRadiusA),
                          vec(pathAxisB) * (round ? 1 : pathRadiusB),
