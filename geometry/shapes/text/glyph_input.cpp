@@ -170,16 +170,17 @@ void addTrueTypeContours(RegionTessellator& contours, std::span<const std::byte>
         for (; count > 0; --count) points.push_back(point());
         add(1);
       } else {
-        // Between two poles of a spline lies a point of the curve that is not given.
         while (count > 0) {
           while (points.size() <= degree && count > 0) points.push_back(point()), --count;
           if (points.size() <= degree) break;
+          // Between two poles of a quadratic spline lies a point of the curve that is not given.
           const Vec3f last = points.back();
-          if (count > 0) points.back() = (points[degree - 1] + last) * 0.5f;
+          const bool isPole = degree == 2 && count > 0;
+          if (isPole) points.back() = (points[1] + last) * 0.5f;
           const Vec3f end = points.back();
           add(degree);
           points = {end};
-          if (count > 0) points.push_back(last);
+          if (isPole) points.push_back(last);
         }
       }
       current = points.back();
