@@ -16,12 +16,19 @@ int32_t nearestQuotient(Wide n, Wide d) {
   return int32_t(floor);
 }
 
+bool liesBetween(GridPoint a, GridPoint b, GridPoint p) {
+  return GridBox{{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}}.contains(p);
+}
+
+// Whether a given point may lie on an edge: when they were rounded, it and both ends moved by up to half a square.
+bool holds(GridPoint a, GridPoint b, GridPoint p, int64_t side) {
+  return std::abs(side) <= std::abs(int64_t(b.x) - a.x) + std::abs(int64_t(b.y) - a.y) && liesBetween(a, b, p);
+}
+
 // Whether an edge passes the unit square around a point; its left and lower sides belong to it.
 bool passes(GridPoint a, GridPoint b, GridPoint p, int64_t side) {
   const int64_t dx = int64_t(b.x) - a.x, dy = int64_t(b.y) - a.y, reach = std::abs(dx) + std::abs(dy);
-  if (2 * std::abs(side) > reach) return false;
-  if (!GridBox{{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}}.contains(p))
-    return false;
+  if (2 * std::abs(side) > reach || !liesBetween(a, b, p)) return false;
   if (2 * std::abs(side) < reach) return true;
   // Through a corner: the lower left one.
   return (dx > 0) != (dy > 0) && (side > 0) == (dx > 0);
@@ -123,7 +130,7 @@ class Cutter {
     const auto pass = [&](uint32_t edge, uint32_t end, int64_t side) {
       const auto [from, to] = sides_[edge];
       const GridPoint p = points_[end];
-      if (p == from || p == to || !passes(from, to, p, side)) return;
+      if (p == from || p == to || !holds(from, to, p, side)) return;
       joined = true;
       if (box.contains(p)) cuts.push_back({edge, end});
     };
