@@ -19,11 +19,11 @@
 namespace {
 
 // A length, squared, that is nothing beside the polygon.
-template <class In>
-float tolerance2(size_t n, const In* points) {
-  In low = points[0], high = points[0];
+template <class Point>
+float tolerance2(size_t n, const Point* points) {
+  Point low = points[0], high = points[0];
   float sum = 0;
-  for (size_t k = 0; k < sizeof(In) / sizeof(double); ++k) {
+  for (size_t k = 0; k < sizeof(Point) / sizeof low[0]; ++k) {
     for (size_t i = 1; i < n; ++i) low[k] = std::min(low[k], points[i][k]), high[k] = std::max(high[k], points[i][k]);
     const float extent = 1e-6f * float(high[k] - low[k]);
     sum += extent * extent;
@@ -73,11 +73,11 @@ Triangles triangulate(std::span<const Vec3f> points, float tolerance, bool stric
 template <class In>
 void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill) {
   GenericPool& pool = builder.cache->geometryPool;
-  const float tolerance = tolerance2(n, in);
   const StoredPoints points = storePoints<In>(builder, n + 1, [&](auto* out) {
     builder.toLocal(n, in, out);
     out[n] = out[0];
   });
+  const float tolerance = points.xy ? tolerance2(n, points.xy) : tolerance2(n, points.xyz);
   Triangles triangles;
   if (n > 2 && n <= batchLimits::vertices)
     triangles = points.xy ? triangulate(std::span(points.xy, n), tolerance)
