@@ -90,6 +90,10 @@ ContourList closedAtAxis(RegionTessellator& contours, ContourList profile, const
   return profile;
 }
 
+bool areRings(const std::vector<ContourList::Loop>& loops) {
+  return std::ranges::all_of(loops, [](ContourList::Loop l) { return l.front().first() == l.back().last(); });
+}
+
 // Whether a whole turn of a profile encloses something: its loops are closed, or end at the axis.
 bool enclosesSolid(const RegionTessellator& contours, ContourList& profile, const Path& path) {
   const Vec3d axis = normalized(path.axis);
@@ -127,15 +131,23 @@ void cutAtAxis(RegionTessellator& contours, ContourList& profile, const Path& pa
 void sweep(OpenElementState& builder, const Path& path, bool capped) {
   RegionTessellator& contours = *builder.tessellator;
   ContourList profile = withGaps(contours, std::exchange(contours.contours, {}));
-  if (capped) closeLoops(contours, profile);
+  const ContourList given = profile;
+  const bool hasEnds = capped && !path.closed;
+  if (hasEnds) closeLoops(contours, profile);
   if (path.turns) cutAtAxis(contours, profile, path);
   BuiltRegion cap;
-  if (capped) cap = areaOf(contours, profile);
-  // Nothing stands where loops run along each other, as at the threshold of a door.
-  if (cap.hasSeams) {
+  const std::vector<ContourList::Loop> rings = profile.loops();
+  if (hasEnds || (capped && rings.size() > 1 && areRings(rings))) cap = areaOf(contours, profile);
+  // Nothing stands where loops run along each other, as at the threshold of a door. Where an open one runs along what
+  // closes it, it is a sheet beside the solid.
+  bool hasSheets = false;
+  if (cap.hasSeams && !cap.empty()) {
+    const BuiltRegion area = areaOf(contours, given);
+    hasSheets = !area.leftovers.empty();
     contours.contours.clear();
-    addLoops(contours, cap);
+    addLoops(contours, area);
     profile = withGaps(contours, std::exchange(contours.contours, {}));
+    if (path.turns) cutAtAxis(contours, profile, path);
   }
   const size_t loops = profile.loops().size();
   const Vec3d way = wayOf(profile, path.steps.front().map);
@@ -153,8 +165,8 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
   if (path.turns) pieces.addRing(stations, path.closed);
   for (size_t i = 0; i + 1 < stations.size() && !path.turns; ++i) pieces.addRing(std::span(stations).subspan(i, 2));
   SweptSurf* const surface = pieces.store(builder);
-  if (surface) surface->closed = closed;
-  if (surface && capped) addCaps(builder, *surface, std::move(cap), loops, way, path.steps.back().map);
+  if (surface) surface->closed = closed, surface->hasSheets = hasSheets;
+  if (surface && hasEnds) addCaps(builder, *surface, std::move(cap), loops, way, path.steps.back().map);
 }
 
 std::vector<ContourList> profilesOf(const ContourList& contours) {
@@ -204,7 +216,7 @@ void addRevolution(OpenElementState& builder, const SweepState& s) {
     next.weight = float(corner);
   }
   if (path.closed) path.steps.back() = {};
-  sweep(builder, path, s.capped && !path.closed);
+  sweep(builder, path, s.capped);
 }
 
 void addProjection(OpenElementState& builder, const SweepState& s) {
