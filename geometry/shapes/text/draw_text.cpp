@@ -136,7 +136,7 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
   const Placement& placement = context.placement;
   float from = 0.03f, until = 0.57f;
   if (const Glyph* const glyph = text.inkOf(i)) {
-    from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
+    from = glyph->low.x - UnderlineBar::beside, until = glyph->high.x + UnderlineBar::beside;
   } else {
     // Nothing follows the last character: it is as wide as the gap before it.
     size_t gap = i;
@@ -147,8 +147,8 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
       until = std::min(way / placement.maxScale, 1.0f) - 0.03f;
     }
   }
-  constexpr float top = -0.15625f;
-  const float bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));
+  constexpr float top = UnderlineBar::top;
+  const float bottom = top - std::max(UnderlineBar::height, 1 / pixelsPerUnit(context));
   if (kind == Underline::Line) return drawLines(context, std::array{Vec2f{until, bottom}, Vec2f{from, bottom}});
   if (kind == Underline::Area) {
     static const auto& square = *new UnitSquare;  // hosts may paint until the very end

@@ -68,11 +68,16 @@ void addText(RDElement* element, const Given& given) {
 
 std::array<Vec3f, 4> Text::cornersOf(size_t i) const {
   const Glyph* const glyph = inkOf(i);
-  const Vec2f low = glyph ? glyph->low : Vec2f{0, 0}, high = glyph ? glyph->high : Vec2f{1, 1};
+  Vec2f low = glyph ? glyph->low : Vec2f{0, 0}, high = glyph ? glyph->high : Vec2f{1, 1};
+  low.y = std::min(low.y, -0.2f);
+  if (flags && flags[i] & 1) {
+    low = {low.x - UnderlineBar::beside, std::min(low.y, UnderlineBar::top - UnderlineBar::height)};
+    high.x += UnderlineBar::beside;
+  }
   std::array<Vec3f, 4> corners;
   for (size_t k = 0; k < 4; ++k)
     corners[k] = positions[i] + xDirections[frameOf(i)] * (k & 1 ? high.x : low.x) +
-                 yDirections[frameOf(i)] * (k & 2 ? high.y : std::min(low.y, -0.2f));
+                 yDirections[frameOf(i)] * (k & 2 ? high.y : low.y);
   return corners;
 }
 

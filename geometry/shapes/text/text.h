@@ -9,6 +9,11 @@
 #include "displaylist/geom.h"
 #include "geometry/shapes/text/fonts.h"
 
+// In units of the character: below it, and past its ink on both sides.
+struct UnderlineBar {
+  static constexpr float beside = 0.03f, top = -0.15625f, height = 0.0625f;
+};
+
 struct Text : RDGeom {
   size_t count = 0;
   const GlyphStore* store = nullptr;  // of the glyphs
