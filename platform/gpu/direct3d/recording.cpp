@@ -104,7 +104,8 @@ bool Recording::copy(Texture& to, int32_t x, int32_t y, Part toPart, Texture& fr
 
 // Direct3D copies depths only whole, between textures of one size. Parts are drawn.
 bool Recording::copyDepth(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area) {
-  if (isWhole(to, area) && isWhole(from, area) && to.width == from.width && to.height == from.height) {
+  if (core_.copiesDepth && isWhole(to, area) && isWhole(from, area) && to.width == from.width &&
+      to.height == from.height) {
     core_.context->CopySubresourceRegion(to.texture.get(), 0, 0, 0, 0, from.texture.get(), 0, nullptr);
     to.marked = from.marked;
     return true;
