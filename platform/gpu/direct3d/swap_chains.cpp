@@ -53,7 +53,9 @@ bool SwapChains::present(const Texture& texture, const Area& picture, HWND windo
   // Windows that are shown by turns move together: only the first one of each round waits.
   const bool isFirst = waits && !shown_.insert(window).second;
   if (isFirst) shown_ = {window};
-  return core_.good(chain->Present(isFirst, 0));
+  const HRESULT result = chain->Present(isFirst, 0);
+  // While the system shows another desktop, or nothing, the window keeps its old pixels.
+  return core_.good(result) && result != DXGI_STATUS_OCCLUDED && result != DXGI_STATUS_NO_DESKTOP_ACCESS;
 }
 
 }  // namespace gpu
