@@ -1,4 +1,4 @@
-// A file that logs and reports are written to. Paths are UTF-8.
+// A file that logs and reports are written to. On Windows a '\n' alone gets its '\r'. Paths are UTF-8.
 #pragma once
 
 #include <cstdint>

@@ -15,8 +15,13 @@ bool TextFile::open(const std::string& path, Use use) {
 }
 
 void TextFile::write(std::string_view text) {
+  std::string lines;
+  for (const char c : text) {
+    if (c == '\n' && !lines.ends_with('\r')) lines += '\r';
+    lines += c;
+  }
   DWORD written = 0;
-  WriteFile(HANDLE(file_), text.data(), DWORD(text.size()), &written, nullptr);
+  WriteFile(HANDLE(file_), lines.data(), DWORD(lines.size()), &written, nullptr);
 }
 
 void TextFile::flush() {
