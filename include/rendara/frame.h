@@ -105,7 +105,7 @@ RD_API int32_t rd_isContextAccelerated(RDView* view);
 /* 1 when the display has 32 bits a pixel, with the argument only when all monitors do; 0 when it has fewer, -1 when
    that is unknown. */
 RD_API int32_t rd_isDisplayTrueColor(int32_t same_format_on_all);
-/* "11.0" or "9" with a device, else null. */
+/* "11.0" or "9" with a device, else null. On Windows the version of its Direct3D, as "11.2", also without a device. */
 RD_API const char* rd_getDirectXVersion(void);
 /* Knows 101, scene antialiasing by a device, and 102, which changes nothing; returns -1 for what cannot be set. With
    scene antialiasing each paint shows its transparent elements at once, and one that was stopped begins anew. */
