@@ -156,7 +156,7 @@ bool showFromDevice(const RDWindowContext& window, RDSoftwareSurface& surface, c
          surface.onDevice->present(window.window, waits);
 }
 
-int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area, bool isNew) {
+int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area, bool waits) {
   RDSoftwareSurface* const surface = frame.software.get();
   if (!surface) return 12;
   if (window.shareAlpha && !(frame.state & RDFrameBuffers::ColorCurrent)) currentPixels(state, frame);
@@ -164,7 +164,7 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
     showLayered(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
-  if (showFromDevice(window, *surface, area, isNew && !startUp().immediate)) return 0;
+  if (showFromDevice(window, *surface, area, waits && !startUp().immediate)) return 0;
   if (!surface->fetch(area)) return 12;
   RDKelvor* const painter = state.drawContext ? state.drawContext->softTarget : nullptr;
   const ShownIn to(window.window, window.dc);
@@ -211,7 +211,7 @@ void endUpdate(RDView& view, bool shown) {
 }
 
 int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height,
-                     bool isNew) {
+                     Presented what) {
   if (!view.windowContext) return 14;
   RDWindowContext& window = *view.windowContext;
   if (!window.frameKind && !window.window) return 0;
@@ -238,14 +238,14 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   if (!status && to & picture::Saved)
     status = copyInto(view.renderState, window.savedFrame, source, window, area, false);
   if (!status && to & picture::Window && fromFrame) {
-    status = show(view.renderState, window, source, area, isNew);
+    status = show(view.renderState, window, source, area, what != Presented::Unfinished);
     if (window.checkDevice("swapChain Present"))
       status = 12;
     else if (window.device() && !status)
       countGoodPresent(window);
-    if (isNew) countPresent(), endUpdate(view, true);
+    if (what == Presented::New) countPresent(), endUpdate(view, true);
   }
-  if (to && isNew) logPendingReport();
+  if (to && what == Presented::New) logPendingReport();
   return status;
 }
 
@@ -255,5 +255,5 @@ int32_t showProgress(RDView& view) {
   if (window->metering) return 0;
   if (!view.drawContext.glib) return 0;
   const Rect& area = view.renderState.viewport;
-  return presentFrame(view, picture::Full, picture::Window, area.x, area.y, area.w, area.h, false);
+  return presentFrame(view, picture::Full, picture::Window, area.x, area.y, area.w, area.h, Presented::Unfinished);
 }

@@ -19,10 +19,16 @@ class LookAtFrame {
   RDGlib* glib_;
 };
 
+// What a picture is that is shown.
+enum class Presented : uint8_t {
+  New,        // the figures count it as a frame
+  Moved,      // they do not
+  Unfinished  // nor does it wait for the screen
+};
 // Copies a rectangle from one picture to others; a dynamic frame counts only while it is open. Returns 0, 12 nothing to
-// show, 14 no window context, 55 a device context without a picture. `isNew`: the figures count it as a frame.
+// show, 14 no window context, 55 a device context without a picture.
 int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height,
-                     bool isNew = true);
+                     Presented what = Presented::New);
 // The update that a device counts ends: its picture was shown, or read.
 void endUpdate(RDView& view, bool shown);
 // Shows what an open full frame has so far.

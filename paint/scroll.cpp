@@ -110,7 +110,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   int32_t presented = 0;
   if (const uint32_t to = flags & ~picture::Full) {
     window.frameKind = picture::Full;
-    presented = presentFrame(view, picture::Full, to, viewport.x, viewport.y, viewport.w, viewport.h, false);
+    presented = presentFrame(view, picture::Full, to, viewport.x, viewport.y, viewport.w, viewport.h, Presented::Moved);
     window.frameKind = 0;
   }
   window.endFrame();
