@@ -36,11 +36,15 @@ D3D11_BOX boxOf(const Area& area) {
 bool isWhole(const Texture& texture, const Area& area) {
   return area == Area{0, 0, texture.info.width, texture.info.height};
 }
-bool marks(const DepthStencil& d) {
-  const auto changes = [](const Face& f) {
-    return f.fail != StencilOp::Keep || f.depthFail != StencilOp::Keep || f.pass != StencilOp::Keep;
-  };
-  return d.stencil && d.writeMask && (changes(d.front) || changes(d.back));
+// The bits of the stencil that a draw may set.
+uint8_t marksOf(const DepthStencil& d) {
+  uint8_t bits = 0;
+  for (const Face& f : {d.front, d.back})
+    for (const StencilOp op : {f.fail, f.depthFail, f.pass}) {
+      if (op == StencilOp::Replace) bits |= d.reference;
+      if (op == StencilOp::Increment || op == StencilOp::Decrement) bits = 0xFF;
+    }
+  return d.stencil ? bits & d.writeMask : 0;
 }
 
 }  // namespace
@@ -120,9 +124,10 @@ bool Recording::copyDepth(Texture& to, int32_t x, int32_t y, Texture& from, cons
   std::array<uint32_t, 4> constants{way(area.x, x), way(area.y, y)};
   if (!drawOwn(CopyDepth, draw, place, constants)) return false;
   if (!from.marked) return true;
-  to.marked = true;
+  to.marked |= from.marked;
   draw.depth.write = false, draw.depth.reference = 0xFF;
   for (uint32_t bit = 1; bit < 256; bit *= 2) {
+    if (!(from.marked & bit)) continue;
     draw.depth.writeMask = uint8_t(bit), constants[2] = bit;
     if (!drawOwn(CopyStencil, draw, place, constants)) return false;
   }
@@ -179,7 +184,7 @@ bool Recording::present(Texture& texture, const Area& picture, uintptr_t window,
 void Recording::fill(Texture& texture) {
   if (texture.isDepth()) {
     core_.context->ClearDepthStencilView(texture.depth.get(), D3D11_CLEAR_DEPTH | D3D11_CLEAR_STENCIL, 0.37f, 0xA5);
-    texture.marked = true;
+    texture.marked = 0xFF;
     return;
   }
   const TextureInfo& info = texture.info;
@@ -235,7 +240,7 @@ bool Recording::clear(const Targets& targets, const Area& area, std::span<const 
     core_.context->ClearDepthStencilView(to.depth.get(),
                                          (depth ? D3D11_CLEAR_DEPTH : 0) | (stencil ? D3D11_CLEAR_STENCIL : 0),
                                          depth.value_or(0), stencil.value_or(uint8_t(0)));
-    if (stencil) to.marked = *stencil != 0;
+    if (stencil) to.marked = *stencil;
     return true;
   }
   if (!depth && !to.marked && !*stencil) return true;
@@ -316,7 +321,7 @@ bool Recording::draw(const Draw& draw, const Pipeline& pipeline) {
       !setDepth(draw.depth) || !setVertices(draw))
     return false;
   setAreas(draw);
-  if (draw.targets.depth && marks(draw.depth)) draw.targets.depth->marked = true;
+  if (draw.targets.depth) draw.targets.depth->marked |= marksOf(draw.depth);
   if (draw.indices.size)
     context.DrawIndexed(draw.count, 0, 0);
   else

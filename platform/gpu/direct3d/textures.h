@@ -30,7 +30,7 @@ class Texture {
   uint64_t bytes = 0;
   bool mixes = false;                // its texels can be mixed
   std::optional<Clearing> clearing;  // that waits
-  bool marked = false;               // its stencil may hold something
+  uint8_t marked = 0;                // the bits that its stencil may hold
 
   bool isDepth() const { return info.format == Format::DepthStencil; }
   UINT place(Part part) const { return UINT(part.level + part.slice * info.levels); }
