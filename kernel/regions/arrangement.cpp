@@ -20,7 +20,7 @@ bool liesBetween(GridPoint a, GridPoint b, GridPoint p) {
   return GridBox{{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}}.contains(p);
 }
 
-// Whether a given point may lie on an edge: when they were rounded, it and both ends moved by up to half a square.
+// Whether a point may have lain on an edge before both were rounded: it and the ends moved by up to half a square.
 bool holds(GridPoint a, GridPoint b, GridPoint p, int64_t side) {
   return std::abs(side) <= std::abs(int64_t(b.x) - a.x) + std::abs(int64_t(b.y) - a.y) && liesBetween(a, b, p);
 }
@@ -47,8 +47,8 @@ class Cutter {
   std::vector<Cut> cuts;
   std::vector<GridPoint> crossings;  // each once
 
-  Cutter(const std::vector<GridPoint>& points, const std::vector<ArrangedEdge>& edges, size_t most)
-      : points_(points), edges_(edges), most_(most) {}
+  Cutter(const std::vector<GridPoint>& points, const std::vector<ArrangedEdge>& edges, bool asGiven, size_t most)
+      : points_(points), edges_(edges), asGiven_(asGiven), most_(most) {}
 
   // False when there would be too many.
   bool run() {
@@ -130,7 +130,7 @@ class Cutter {
     const auto pass = [&](uint32_t edge, uint32_t end, int64_t side) {
       const auto [from, to] = sides_[edge];
       const GridPoint p = points_[end];
-      if (p == from || p == to || !holds(from, to, p, side)) return;
+      if (p == from || p == to || !(asGiven_ ? holds : passes)(from, to, p, side)) return;
       joined = true;
       if (box.contains(p)) cuts.push_back({edge, end});
     };
@@ -146,6 +146,7 @@ class Cutter {
 
   const std::vector<GridPoint>& points_;
   const std::vector<ArrangedEdge>& edges_;
+  const bool asGiven_;  // but for their rounding; if they were moved as far again and again, there would be no end
   const size_t most_;
   std::vector<Side> sides_;  // of the edges
 };
@@ -220,12 +221,12 @@ void Arrangement::joinEdges() {
 
 bool Arrangement::isTangled(size_t times) {
   joinEdges();
-  return !Cutter(points, edges, mostCuts(times * edges.size()) / times).run();
+  return !Cutter(points, edges, true, mostCuts(times * edges.size()) / times).run();
 }
 
 bool Arrangement::resolve() {
   joinEdges();
-  Cutter cutter(points, edges, mostCuts(edges.size()));
+  Cutter cutter(points, edges, std::exchange(asGiven_, false), mostCuts(edges.size()));
   if (!cutter.run()) return false;
   if (cutter.cuts.empty()) return true;
   const std::vector<uint32_t> places = addPoints(cutter.crossings);

@@ -27,7 +27,7 @@ struct Arrangement {
   void placePoints(std::span<const Vec2d> at, double reach, std::vector<uint32_t>& places);
   // Adds an edge that an outline runs along once.
   void addEdge(uint32_t from, uint32_t to, uint32_t source);
-  // Cuts the edges where they cross or pass a point. New points are put on the grid, so edges move by less than its
+  // Cuts the edges where they cross or pass a point. New points are put on the grid, so edges move by up to its
   // width. False when there are so many crossings that what they enclose says nothing: then the edges stay.
   bool resolve();
   // Whether an arrangement of so many times as many edges, of which these are a sample, has too many crossings. Chance
@@ -40,4 +40,6 @@ struct Arrangement {
   void joinEdges();
   // Returns the new places of all points, those added last.
   std::vector<uint32_t> addPoints(const std::vector<GridPoint>& added);
+
+  bool asGiven_ = true;  // the edges were never cut
 };

@@ -198,6 +198,25 @@ TEST(Region, GapsAreClosedAndTheRestIsLeft) {
   EXPECT_EQ(triangle.leftovers[0].points.size(), 2u);
 }
 
+// As a wall is at its doors, however its corners were rounded.
+TEST(Region, IsOpenWhereAHoleTouchesItsBorder) {
+  std::mt19937 random(1);
+  const auto any = [&](double low, double high) { return std::uniform_real_distribution(low, high)(random); };
+  int closed = 0;
+  for (int i = 0; i < 1000; ++i) {
+    const double width = any(5, 9), slope = i % 2 * any(0.05, 0.4), left = any(0.5, 2), right = left + any(0.6, 1.4);
+    RegionTessellator wall;
+    const auto addLoop = [&](double from, double to, double height) {
+      const auto at = [&](double x, double y) { return Vec2f{float(x), float(y + slope * x)}; };
+      add(wall, {at(from, 0), at(to, 0), at(to, height), at(from, height)});
+    };
+    addLoop(0, width, 3), addLoop(left, right, 2);
+    closed += std::ranges::any_of(buildRegion(wall).pieces,
+                                  [](const CurvePiece& p) { return p.word & CurvePiece::FurtherLoop; });
+  }
+  EXPECT_EQ(closed, 0);
+}
+
 TEST(Region, TellsWhichSidesOfTrianglesAreOutlines) {
   // Two squares that touch, and a hole that touches both sides of one: each edge is the side of one triangle.
   RegionTessellator contours;
@@ -246,6 +265,18 @@ TEST(Region, IsTheSameFarFromTheOrigin) {
   EXPECT_NEAR(area(near), area(far), 20) << "floats resolve a sixteenth there";
   ASSERT_EQ(near.pieces.size(), far.pieces.size());
   for (size_t i = 0; i < near.pieces.size(); ++i) EXPECT_EQ(near.pieces[i].word, far.pieces[i].word);
+}
+
+// Where floats are as coarse as the outlines, edges that were moved onto points pass others. That has an end.
+TEST(Region, IsThereHoweverCloseItsLinesAre) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 100; ++i) {
+    std::vector<Vec2f> points(30);
+    for (Vec2f& p : points) p = {2e6f + float(random() % 15) / 8, float(random() % 15) / 8};
+    RegionTessellator contours;
+    add(contours, points);
+    EXPECT_FALSE(buildRegion(contours).isTangled) << i;
+  }
 }
 
 // A country on both sides of a river: what one covers, the other leaves.
