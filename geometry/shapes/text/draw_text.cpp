@@ -134,7 +134,7 @@ enum class Underline { Line, Faces, Area };
 void drawUnderline(RDDrawContext& context, const Placement& element, const Text& text, size_t i, Underline kind,
                    AreaRun& areas) {
   const Placement& placement = context.placement;
-  float from = 0.03f, until = 0.57f;
+  float from = UnderlineBar::beside, until = 0.6f - UnderlineBar::beside;
   if (const Glyph* const glyph = text.inkOf(i)) {
     from = glyph->low.x - UnderlineBar::beside, until = glyph->high.x + UnderlineBar::beside;
   } else {
@@ -144,7 +144,7 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
       if (!text.inkOf(k)) gap = k;
     if (gap + 1 < text.count) {
       const float way = length(element.rotation * (text.positions[gap + 1] - text.positions[gap]));
-      until = std::min(way / placement.maxScale, 1.0f) - 0.03f;
+      until = std::min(way / placement.maxScale, 1.0f) - UnderlineBar::beside;
     }
   }
   constexpr float top = UnderlineBar::top;
@@ -168,13 +168,12 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
 }
 
 // Whether a placed character and its underline lie beside the view, as most of a long text can.
-bool isAway(const RDDrawContext& context, const Glyph* glyph, const ViewMargin& margin) {
+bool isAway(const RDDrawContext& context, const Text& text, size_t i, const ViewMargin& margin) {
   if (context.insideView || context.lineMethod == LineMethod::Stroker) return false;  // strokes can be of any width
-  const Vec2f low = glyph ? glyph->low : Vec2f{}, high = glyph ? glyph->high : Vec2f{1, 1};
+  const auto [low, high] = text.boxOf(i);
   std::array<Vec3f, 4> corners;
   for (size_t k = 0; k < 4; ++k)
-    corners[k] =
-        context.placement.toView({k & 1 ? high.x + 0.03f : low.x - 0.03f, k & 2 ? high.y : std::min(low.y, -0.4f), 0});
+    corners[k] = context.placement.toView({k & 1 ? high.x : low.x, k & 2 ? high.y : low.y, 0});
   return isOutsideView(*context.renderState, corners, margin);
 }
 
@@ -256,7 +255,7 @@ void Text::draw(RDDrawContext& context) {
   const ViewMargin margin = lineMargin(context);
   const auto isSeen = [&](size_t i) {
     placeCharacter(context, element, *this, i);
-    return context.placement.maxScale > 0 && !isAway(context, inkOf(i), margin);
+    return context.placement.maxScale > 0 && !isAway(context, *this, i, margin);
   };
   bool all = areas && !underlines;
   if (areas) {

@@ -71,7 +71,7 @@ void addGlyphContours(RegionTessellator& contours, std::span<const RDGlyphRecord
              (records[i + n].flags & roleMask) == roles[n])
         ended |= (records[i + n++].flags & endsLoop) != 0;
     } else if (kind == pole) {
-      for (bool last = false; !last && goesOn(); ++n) {  // the first may be marked, too
+      for (bool last = false; !last && goesOn(); ++n) {  // the first one ends nothing, though it may be marked, too
         last = (records[i + n].flags & roleMask) == lastPole;
         ended |= (records[i + n].flags & endsLoop) != 0;
       }
@@ -176,8 +176,8 @@ void addTrueTypeContours(RegionTessellator& contours, std::span<const std::byte>
           // Between two poles of a quadratic spline lies a point of the curve that is not given.
           const Vec3f last = points.back();
           const bool isPole = degree == 2 && count > 0;
-          if (isPole) points.back() = (points[1] + last) * 0.5f;
-          const Vec3f end = points.back();
+          const Vec3f end = isPole ? (points[1] + last) * 0.5f : last;
+          points.back() = end;
           add(degree);
           points = {end};
           if (isPole) points.push_back(last);

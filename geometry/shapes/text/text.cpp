@@ -66,7 +66,7 @@ void addText(RDElement* element, const Given& given) {
 
 }  // namespace
 
-std::array<Vec3f, 4> Text::cornersOf(size_t i) const {
+std::pair<Vec2f, Vec2f> Text::boxOf(size_t i) const {
   const Glyph* const glyph = inkOf(i);
   Vec2f low = glyph ? glyph->low : Vec2f{0, 0}, high = glyph ? glyph->high : Vec2f{1, 1};
   low.y = std::min(low.y, -0.2f);
@@ -74,6 +74,11 @@ std::array<Vec3f, 4> Text::cornersOf(size_t i) const {
     low = {low.x - UnderlineBar::beside, std::min(low.y, UnderlineBar::top - UnderlineBar::height)};
     high.x += UnderlineBar::beside;
   }
+  return {low, high};
+}
+
+std::array<Vec3f, 4> Text::cornersOf(size_t i) const {
+  const auto [low, high] = boxOf(i);
   std::array<Vec3f, 4> corners;
   for (size_t k = 0; k < 4; ++k)
     corners[k] = positions[i] + xDirections[frameOf(i)] * (k & 1 ? high.x : low.x) +

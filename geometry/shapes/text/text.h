@@ -4,12 +4,13 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 #include "base/vec.h"
 #include "displaylist/geom.h"
 #include "geometry/shapes/text/fonts.h"
 
-// In units of the character: below it, and past its ink on both sides.
+// In units of its character; it reaches past the ink on both sides.
 struct UnderlineBar {
   static constexpr float beside = 0.03f, top = -0.15625f, height = 0.0625f;
 };
@@ -28,7 +29,8 @@ struct Text : RDGeom {
   // Null where there is nothing to draw, as of a space.
   const Glyph* inkOf(size_t i) const { return glyphs[i] && !glyphs[i]->empty() ? glyphs[i] : nullptr; }
   size_t frameOf(size_t i) const { return ownFrames ? i : 0; }
-  // Of a character, with room for an underline.
+  // Around a character and its underline: in units of the character, and in the element.
+  std::pair<Vec2f, Vec2f> boxOf(size_t i) const;
   std::array<Vec3f, 4> cornersOf(size_t i) const;
 
   void draw(RDDrawContext& context) override;

@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "displaylist/element.h"
 #include "geometry/shapes/text/fonts.h"
 #include "tests/geometry/any_input.h"
 #include "tests/support/bound_view.h"
@@ -240,29 +241,60 @@ TEST(Text, StrokesHaveTheirOwnEnds) {
   }
 }
 
+// Curves of two or three poles, which share a record.
 TEST(Text, TrueTypeOutlinesHaveCurves) {
-  std::vector<uint8_t> buffer;
-  const auto put = [&](auto value) {
-    const size_t n = buffer.size();
-    buffer.resize(n + sizeof value);
-    std::memcpy(&buffer[n], &value, sizeof value);
-  };
-  const auto fixed = [&](int value) { put(int32_t(value * 65536)); };
-  // Half a disc of a kind: a base line, and a spline of two poles around the top.
-  put(uint32_t(16 + 4 + 8 + 4 + 24)), put(uint32_t(24)), fixed(0), fixed(0);
-  put(uint16_t(1)), put(uint16_t(1)), fixed(1000), fixed(0);
-  put(uint16_t(2)), put(uint16_t(3)), fixed(1000), fixed(1000), fixed(0), fixed(1000), fixed(0), fixed(0);
-  const double origin[] = {0, 0};
+  const std::pair<uint16_t, std::vector<std::array<int, 2>>> arches[] = {
+      {2, {{1200, 1200}, {0, 1200}, {0, 0}}},
+      {3, {{1200, 800}, {1000, 1200}, {600, 1200}, {200, 1200}, {0, 800}, {0, 0}}}};
+  for (const auto& [type, poles] : arches) {
+    std::vector<uint8_t> buffer;
+    const auto put = [&](auto value) {
+      const size_t n = buffer.size();
+      buffer.resize(n + sizeof value);
+      std::memcpy(&buffer[n], &value, sizeof value);
+    };
+    const auto point = [&](int x, int y) { put(int32_t(x * 65536)), put(int32_t(y * 65536)); };
+    // Half a disc of a kind: a base line, and the arch above it.
+    put(uint32_t(16 + 4 + 8 + 4 + 8 * poles.size())), put(uint32_t(24)), point(0, 0);
+    put(uint16_t(1)), put(uint16_t(1)), point(1200, 0);
+    put(type), put(uint16_t(poles.size()));
+    for (const auto& [x, y] : poles) point(x, y);
+    const double origin[] = {0, 0};
+    TextView view;
+    rd_addTTGlyphToFont(1, 65, origin, int32_t(buffer.size()), buffer.data(), 1200, 1);
+    view.string({65}, 40);
+    const Picture picture = view.paint();
+    EXPECT_EQ(picture.at(30, 30), 0xFF0000u) << type;
+    EXPECT_EQ(picture.at(12, 12), white) << type;
+    EXPECT_NEAR(ink(picture), 40 * 40 * 5 / 6.0, 5) << type;
+    // Cut short anywhere it does no harm.
+    for (size_t n = 0; n < buffer.size(); ++n)
+      rd_addTTGlyphToFont(2, uint16_t(n), origin, int32_t(n), buffer.data(), 1200, 1);
+  }
+}
+
+// Whether their first pole is marked, as the first point of an arc is, or not.
+TEST(Text, OutlinesHaveCurves) {
+  for (const uint32_t first : {0x200u, 0x210u}) {
+    std::vector<RDGlyphRecord> arch = loop({{0, 0}, {0, 1.2}, {1, 1.2}, {1, 0}});
+    for (size_t i = 0; i < 4; ++i) arch[i].flags = i == 0 ? first : i == 3 ? 0x210 : 0x200;
+    arch.insert(arch.end() - 1, {1, 0, 0, 1, 0, 0, {}});  // where the base line begins
+    TextView view;
+    view.glyph(65, arch, 1);
+    view.string({65}, 40);
+    EXPECT_NEAR(ink(view.paint()), 40 * 40 * 0.72, 5) << first;
+  }
+}
+
+// What follows it is stored relative to its own place: floats could not tell metres apart at national coordinates.
+TEST(Text, OfNothingIsNowhere) {
   TextView view;
-  rd_addTTGlyphToFont(1, 65, origin, int32_t(buffer.size()), buffer.data(), 1000, 1);
-  view.string({65}, 40);
-  const Picture picture = view.paint();
-  EXPECT_EQ(picture.at(30, 30), 0xFF0000u);
-  EXPECT_EQ(picture.at(12, 12), white);
-  EXPECT_NEAR(ink(picture), 40 * 40 * 5 / 6.0, 5);
-  // Cut short anywhere it does no harm.
-  for (size_t n = 0; n < buffer.size(); ++n)
-    rd_addTTGlyphToFont(2, uint16_t(n), origin, int32_t(n), buffer.data(), 1000, 1);
+  const double line[] = {2600000, 1200000, 2600009, 1200000};
+  RDElement* const e = rd_beginElement2d(view.cache, 1, nullptr, 5);
+  rd_addTextString2d(e, 1, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+  rd_addLineStrip2d(e, 2, line);
+  ASSERT_TRUE(rd_endElement(e));
+  EXPECT_EQ(e->origin, (Vec3d{line[0], line[1], 5}));
 }
 
 // Small ones are kept for the next frame, and a picture never tells.
@@ -381,6 +413,34 @@ TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
   EXPECT_LT(picture.at(43, 54) & 255, 128u);
   EXPECT_EQ(picture.at(65, 54), white);
   EXPECT_LT(picture.at(94, 54) & 255, 128u);  // the last gap is as wide as the one before
+}
+
+// However large they are.
+TEST(Text, UnderlinesLieInTheRegionThatIsPainted) {
+  const uint8_t underlined[] = {1};
+  BoundView view(400, 300);
+  rd_deleteFonts();
+  const auto bar = loop({{0, 0}, {0.5, 0}, {0.5, 0.7}, {0, 0.7}});
+  const double origin[] = {0, 0}, place[] = {100, 220, 0}, x[] = {300, 0, 0}, y[] = {0, -300, 0};
+  const uint16_t code = 65;
+  rd_addGlyphToFont(1, code, origin, int32_t(bar.size()), bar.data(), 1);
+  view.paint();
+  rd_accumulateRegion(view.view, 1);
+  view.element(rd_defineMatSymb(0, 0, 1, 0),
+               [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, underlined); });
+  rd_paint(view.view, 9, nullptr, nullptr, 0), rd_paintLast(view.view, 9, nullptr, nullptr);
+  double corner[2], size[2];
+  ASSERT_TRUE(rd_haveRegion(view.view, corner, size));
+  const Picture picture = view.picture();
+  int below = 0, outside = 0;
+  for (int v = 0; v < 300; ++v)
+    for (int u = 0; u < 400; ++u) {
+      if (picture.at(u, v) == white) continue;
+      below += v > 225;
+      outside += u < corner[0] || v < corner[1] || u >= corner[0] + size[0] || v >= corner[1] + size[1];
+    }
+  EXPECT_GT(below, 100);
+  EXPECT_EQ(outside, 0);
 }
 
 TEST(Text, IsFoundInTheMiddleOfItsUnderline) {
