@@ -24,11 +24,12 @@ Outline star(size_t corners) {
   return points;
 }
 
-RDElement* addShape(BoundView& view, const Outline& outline, bool flat, uint16_t fillWord = 1, double slope = 0) {
+RDElement* addShape(BoundView& view, const Outline& outline, bool flat, uint16_t fillWord = 1, double slope = 0,
+                    const double* transform = nullptr) {
   std::vector<double> xyz;
   for (const Vec2d p : outline) xyz.insert(xyz.end(), {p.x, p.y, slope * (p.x + 0.7 * p.y)});
-  RDElement* e = flat ? rd_beginElement2d(view.cache, view.nextId++, nullptr, 0)
-                      : rd_beginElement(view.cache, view.nextId++, nullptr);
+  RDElement* e = flat ? rd_beginElement2d(view.cache, view.nextId++, transform, 0)
+                      : rd_beginElement(view.cache, view.nextId++, transform);
   rd_setElemMatSymb(e, rd_defineMatSymb(line, fill, 1, 0));
   if (flat)
     rd_addShape2d(e, int32_t(outline.size()), &outline[0].x, fillWord);
@@ -60,6 +61,20 @@ TEST(Shape, FillsWhatItsCornersEnclose) {
         EXPECT_EQ(wrong, 0u) << outline.size() << " corners, backwards " << backwards << ", 2-D " << flat << ", slope "
                              << slope;
       }
+}
+
+// What is nothing beside the host's numbers may be much beside the shape.
+TEST(Shape, KeepsSmallStepsWhereItsElementScalesItDown) {
+  constexpr double k = 1e-5, toPixels[] = {k, 0, 0, 0, 0, k, 0, 0, 0, 0, k, 0};
+  Outline corners = {{10, 10}, {90, 10}, {90, 50}, {50, 50}, {50, 56}, {10, 56}};
+  for (Vec2d& p : corners) p = p * (1 / k);
+  for (const bool flat : {false, true}) {
+    BoundView view(100, 100);
+    rd_assignElementToView(view.view, addShape(view, corners, flat, 1, 0, toPixels), 0);
+    const Picture picture = view.paint();
+    EXPECT_EQ(picture.at(30, 53), fillSeen) << flat;
+    EXPECT_EQ(picture.at(70, 53), 0xFFFFFFu) << flat;
+  }
 }
 
 // Where a view paints in order, the outline is mixed with its own fill too, not with the paper.
