@@ -74,6 +74,24 @@ static const Scene outlinedGlass{"outlined glass", {.levels = 8, .others = 1e-4}
                                    s.show(v);
                                  }};
 
+// Where they turn and end nothing of them meets its own depths.
+static const Scene clearFrames{
+    "half clear frames on the ground", {.levels = 8, .others = 2e-5}, [](Stage& s) {
+      RDView* const v = s.solid();
+      rd_viewWireframe(v, 0, 0);
+      const RDMatSymb* const wide = rd_defineMatSymb(0x80C00000, 0, 12, 0);
+      for (int i = 0; i < 12; ++i) {
+        const double x = -27 + 20 * (i % 4), y = -27 + 20 * (i / 4), a = i * 0.13;
+        Vec3d corners[4];
+        for (int k = 0; k < 4; ++k)
+          corners[k] = {x + 9 * std::cos(a + k * M_PI_2), y + 9 * std::sin(a + k * M_PI_2), 0};
+        RDElement* const e = s.begin(wide);
+        rd_addShape(e, 4, &corners[0].x, 0);
+        s.end(v, e);
+      }
+      s.show(v);
+    }};
+
 // Where the middle of a wide line is covered, it still shows beside what covers it: also where it turns.
 static const Scene coveredBends{"bends of half clear lines below others", {.levels = 6, .others = 2e-5}, [](Stage& s) {
                                   RDView* const v = s.flat(true);

@@ -97,6 +97,28 @@ static const Scene iconMaterial{"clear icons as materials", {.levels = 4, .other
                                   s.show(v);
                                 }};
 
+// Texels darken the colours that meshes have of their own, and those only a little what is seen through them.
+static const Scene colouredMeshes{
+    "coloured meshes under textures", {.levels = 4, .others = 1e-3}, [](Stage& s) {
+      const std::vector<uint8_t> texels = checks(64);
+      rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
+      RDView* const v = s.solid(true, 12);
+      s.floor(v, s.grey, 0);
+      const float colours[] = {1, 0.2f, 0.1f, 0.3f, 1, 0.2f, 0.1f, 0.4f, 1, 1, 1, 1};
+      const double uv[] = {0, 0, 1, 0, 1, 1, 0, 1};
+      const int32_t at[] = {1, 2, 3, 1, 3, 4};
+      const RDMatSymb* const looks[] = {rd_defineMatSymb(0, 0xFFFFFF, 1, 0), rd_defineMatSymb(0, 0x80FFFFFF, 1, 0),
+                                        rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Checks, 1, 0))};
+      for (int i = 0; i < 3; ++i) {
+        const double x = -48 + 33 * i, corners[] = {x, -30, 5, x + 30, -30, 5, x + 30, 20, 20, x, 20, 20};
+        RDElement* const e = s.begin(looks[i]);
+        i < 2 ? rd_addIlluminatedTriMesh(e, 6, at, at, at, corners, colours, uv, 1)
+              : rd_addIndexedPolys(e, 3, 6, at, nullptr, at, corners, nullptr, nullptr, colours, 0);
+        s.end(v, e);
+      }
+      s.show(v);
+    }};
+
 // Seen by somebody who stands on it: near the horizon the texture changes fast, and parts of the face lie behind the
 // eye.
 static const Scene street{"a paved street", {.levels = 24, .others = 0.02}, [](Stage& s) {
