@@ -2,8 +2,10 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <unordered_map>
+#include <utility>
 
 #include "base/vertex_arena.h"
 #include "bench/support/allocations.h"
@@ -133,6 +135,50 @@ void millionElements(benchmark::State& state) {
   state.counters["entry_bytes"] = sizeof(DisplayEntry);
 }
 BENCHMARK(millionElements)->Unit(benchmark::kMillisecond)->Iterations(2);
+
+// A model whose files have a cache each, with elements that are numbered alike, is closed: the time for each file.
+void closedFiles(benchmark::State& state) {
+  const auto count = uint32_t(state.range(0));
+  double close = 0;
+  for (auto _ : state) {
+    Workplace scene;
+    std::vector<RDCache*> files;
+    for (uint32_t i = 1; i <= count; ++i) {
+      rd_pushTransClip(scene.view, i);
+      for (uint32_t id = 1; id <= 20; ++id) scene.listed(id);
+      rd_popTransClip(scene.view);
+      files.push_back(std::exchange(scene.cache, rd_createCache(1)));
+    }
+    const double start = seconds();
+    for (RDCache* file : files) rd_deleteCache(file);
+    close += seconds() - start;
+  }
+  state.counters["file_us"] = 1e6 * close / count / double(state.iterations());
+}
+BENCHMARK(closedFiles)->Arg(500)->Arg(4000)->Unit(benchmark::kMillisecond)->Iterations(1);
+
+// Cells of five parts each, under clips that all of them share: the time to list a part, and to take it out.
+void nestedCells(benchmark::State& state) {
+  const auto parts = 5 * uint32_t(state.range(0));
+  double list = 0, remove = 0;
+  for (auto _ : state) {
+    Workplace scene;
+    RDElement* const part = scene.element(1);
+    const auto clipsOf = [](uint32_t i) { return std::array{1 + i % 5, 6 + i / 5, 0u}; };
+    const double start = seconds();
+    for (uint32_t i = 0; i < parts; ++i) {
+      rd_pushTransClip(scene.view, clipsOf(i)[1]), rd_pushTransClip(scene.view, clipsOf(i)[0]);
+      rd_assignElementToView(scene.view, part, 0);
+      rd_popAll(scene.view);
+    }
+    const double listed = seconds();
+    for (uint32_t i = 0; i < parts; ++i) rd_removeElementIDFromView(scene.view, 1, clipsOf(i).data());
+    list += listed - start, remove += seconds() - listed;
+  }
+  state.counters["list_us"] = 1e6 * list / parts / double(state.iterations());
+  state.counters["remove_us"] = 1e6 * remove / parts / double(state.iterations());
+}
+BENCHMARK(nestedCells)->Arg(1000)->Arg(5000)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 // The test that every element of a paint goes through.
 void classify(benchmark::State& state) {

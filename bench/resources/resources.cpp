@@ -55,6 +55,20 @@ void gradient(benchmark::State& state) {
 }
 BENCHMARK(gradient)->Unit(benchmark::kMillisecond);
 
+// As lines have them that are coloured by their loads: alike but for the colours.
+void manyGradients(benchmark::State& state) {
+  const auto count = uint32_t(state.range(0));
+  for (auto _ : state) {
+    for (uint32_t i = 0; i < count; ++i) {
+      const uint32_t stops[] = {i, 0xFF0000};
+      rd_defineGradientFill(0, 0, 1, 2, stops, nullptr, nullptr, nullptr);
+    }
+    deleteGradients();
+  }
+  state.SetItemsProcessed(state.iterations() * count);
+}
+BENCHMARK(manyGradients)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
 constexpr int width = 3840, height = 2160;
 
 std::vector<float> image() {

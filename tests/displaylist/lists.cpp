@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
 #include <random>
 
 #include "draw/paint_mode.h"
@@ -77,6 +78,20 @@ TEST(DisplayList, ReassigningLeavesNothingBehind) {
   size_t entries = 0;
   for (const DisplayEntry* entry = s.list().head; entry; entry = entry->queueNext) ++entries;
   EXPECT_LE(entries, 8u);
+}
+
+// Walks take dead entries out, and none comes by a view that is not painted.
+TEST(DisplayList, StaysSmallWhereNobodyPaints) {
+  const Workplace s;
+  RDElement* const e = s.listed(1);
+  for (int i = 0; i < 5000; ++i) {
+    rd_removeElementIDFromView(s.view, 1, nullptr);
+    rd_assignElementToView(s.view, e, 0);
+  }
+  size_t entries = 0;
+  for (const DisplayEntry* entry = s.list().head; entry; entry = entry->queueNext) ++entries;
+  EXPECT_LT(entries, 2000u);
+  EXPECT_EQ(s.ids(), Ids{1});
 }
 
 // An element with very many instances is found through their clip sets.
@@ -268,6 +283,42 @@ TEST(DisplayList, DeletedElementsLeaveEveryList) {
   rd_deleteCache(cache);
   EXPECT_EQ(s.ids(), (Ids{1, 2, 4}));
   rd_deleteView(other);
+}
+
+// A host may have a cache for each file, with elements that are numbered alike and lie under a clip of their own.
+TEST(DisplayList, ACacheTakesAlongWhatItHadAndNothingElse) {
+  const Workplace s;
+  std::map<RDCache*, size_t> left;
+  const auto expectLeft = [&] {
+    std::map<RDCache*, size_t> found;
+    for (const auto& file : left) found[file.first] = 0;
+    for (const DisplayEntry* entry = s.list().head; entry; entry = entry->queueNext)
+      if (!entry->isDead()) ++found[entry->record->cache];
+    ASSERT_EQ(found, left);
+  };
+  for (uint32_t clip = 1; clip <= 2 * EntryGroup::size; ++clip) {
+    RDCache* const file = rd_createCache(1);
+    for (const uint32_t id : {1, 2, 3}) {
+      RDElement* const e = rd_beginElement(file, id, nullptr);
+      for (uintptr_t key = 1; key <= id; ++key) rd_setMatSymbIndex(e, key), addBlob(e);
+      rd_endElement(e);
+      for (const uint32_t place : {clip, 1000 + clip}) {
+        if (place > 1000 && id != clip % 4) break;  // few lie in a second place, too
+        rd_pushTransClip(s.view, place);
+        rd_assignElementToView(s.view, e, 0);
+        rd_popTransClip(s.view);
+        left[file] += id;
+      }
+    }
+  }
+  expectLeft();
+  for (bool empty = false; !left.empty(); empty = !empty) {
+    const auto file = std::next(left.begin(), ptrdiff_t(left.size() / 2));
+    if (empty) rd_resetCache(file->first), file->second = 0, expectLeft();
+    rd_deleteCache(file->first);
+    left.erase(file);
+    expectLeft();
+  }
 }
 
 TEST(DisplayList, WhatAPaintHoldsIsDeletedLater) {
@@ -478,7 +529,33 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
     }
     EXPECT_EQ(rd_pushTransClip(s.view, 1), 1);
     EXPECT_EQ(s.pen().clipSet, lasting);
+    size_t copies = 0;
+    list.bounds().forEachGeometry([&](const RDGeom&) { ++copies; });
+    EXPECT_EQ(copies, 0u) << "of the elements that bounded them";
   }
+}
+
+// The same clips within each other in many ways: the ids from the inside out say which.
+TEST(Clips, AreNamedByThoseAroundThem) {
+  const Workplace s;
+  std::minstd_rand random(1);
+  RDElement* const e = s.element(1);
+  for (uint32_t id = 1; id <= 6; ++id) rd_defineTransClip(s.view, id, 0, nullptr, 0, nullptr);
+  for (int i = 0; i < 200; ++i) {
+    for (uint32_t depth = random() % 4; depth; --depth) rd_pushTransClip(s.view, 1 + uint32_t(random() % 6));
+    rd_assignElementToView(s.view, e, 0);
+    rd_popAll(s.view);
+  }
+  for (uint32_t inner = 1; inner <= 6; ++inner)
+    for (uint32_t outer = 0; outer <= 6; ++outer) {
+      const uint32_t ids[] = {inner, outer, 0};
+      int32_t there = 0;
+      s.list().forEachOf(1, [&](const DisplayEntry& entry) { there += clipSetMatchesIds(entry.clipSet, ids); });
+      EXPECT_EQ(rd_findElemHInView(s.view, 1, ids, 0, nullptr), there) << inner << " in " << outer;
+      if (outer % 2 == 0) {
+        EXPECT_EQ(rd_removeElementIDFromView(s.view, 1, ids), there > 0);
+      }
+    }
 }
 
 // The same question to the clip set and to what the host reads from it.

@@ -186,6 +186,34 @@ TEST(Painted, ClipsCutWhatIsThereAfterAnyNumberOfChanges) {
   EXPECT_EQ(s.paint().count(seenRed), 40u * 30);
 }
 
+// Pushed for what is drawn at once, it may stay for many paints.
+TEST(Painted, ATemporaryClipHoldsUntilItIsPopped) {
+  Scene s;
+  RDElement* const wide = s.makeSquare(red, 0, 0, 40);
+  rdi_pushTransClipFill(s.view, 0, nullptr, 0, s.makeSquare(blue, 10, 10));
+  for (const size_t seen : {100u, 100u, 1600u}) {
+    if (seen > 100) rd_popTransClip(s.view);
+    rdi_beginPaint(s.view, 9, nullptr, nullptr, 1);
+    rdi_displayElement(s.view, wide);
+    rdi_endPaint(s.view);
+    EXPECT_EQ(s.picture().count(seenRed), seen);
+  }
+}
+
+TEST(Painted, GlassThatIsEditedAmidAPaintIsShownAsItWas) {
+  Scene s;
+  RDElement* const pane = s.square(halfRed, 0, 0);
+  s.paint();
+  rd_expandElement(pane, nullptr);
+  const double corners[] = {20, 0, 0, 30, 0, 0, 30, 10, 0, 20, 10, 0};
+  rd_setElemMatSymb(pane, rd_defineMatSymb(blue, blue, 1, 0));
+  rd_addShape(pane, 4, corners, 1);
+  rd_endElement(pane);
+  rd_paintLast(s.view, 9, nullptr, nullptr);
+  EXPECT_NE(s.at(5, 5), seenWhite);
+  EXPECT_EQ(s.at(25, 5), seenWhite);
+}
+
 TEST(Painted, RemovedElementsMissTheLaterPasses) {
   Scene s;
   RDElement* first = s.square(halfRed, 0, 0);

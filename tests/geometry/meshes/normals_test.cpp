@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <set>
 #include <vector>
 
+#include "displaylist/element.h"
+#include "geometry/meshes/stretched_mesh.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -76,6 +80,30 @@ TEST(MeshNormals, OfBallsAreSmoothAndThoseOfRimsSharp) {
   EXPECT_LE(differences(spheres[0], spheres[1], 6, "mesh_sphere"), 20u);
   EXPECT_LE(differences(cylinders[0], cylinders[1], 6, "mesh_cylinder"), 20u);
   EXPECT_GT(spheres[0].differences(cylinders[0], 6), 5000u);
+}
+
+// A host may show one tree in a hundred heights, each with other creases; a box has the same in all of them.
+TEST(MeshNormals, AreKeptForEachWayToStretchAMesh) {
+  BoundView view;
+  const Round sphere = ball();
+  const double corners[] = {0, 0, 0, 9, 0, 0, 9, 9, 0, 0, 9, 0, 0, 0, 9, 9, 0, 9, 9, 9, 9, 0, 9, 9};
+  const int32_t sides[] = {1, 4, 3, 2, 5, 6, 7, 8, 1, 2, 6, 5, 2, 3, 7, 6, 3, 4, 8, 7, 4, 1, 5, 8};
+  for (const bool isBox : {false, true}) {
+    RDElement* const e = view.element(symbology(), [&](RDElement* open) {
+      isBox ? (void)rd_addPolys(open, 4, 24, sides, 0, corners, nullptr, nullptr, nullptr)
+            : sphere.add(open, sphere.sides, false);
+    });
+    GeomByType as;
+    ASSERT_EQ(e->geometry->classify(as), GeomCode::TriFace);
+    std::vector<const TriFace*> seen;
+    for (int i = 0; i < 200; ++i) {
+      Placement place;
+      place.shape = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1 + i % 100 * 0.02}}};
+      seen.push_back(&asPlaced(*as.triFace, place));
+    }
+    EXPECT_EQ(std::set(seen.begin(), seen.end()).size(), isBox ? 1u : 100u);
+    EXPECT_TRUE(std::equal(seen.begin(), seen.begin() + 100, seen.begin() + 100));
+  }
 }
 
 // Where a surface closes, its first and its last points differ in their last bits when both are computed.
