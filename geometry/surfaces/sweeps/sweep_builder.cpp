@@ -90,8 +90,9 @@ ContourList closedAtAxis(RegionTessellator& contours, ContourList profile, const
   return profile;
 }
 
-bool areRings(const std::vector<ContourList::Loop>& loops) {
-  return std::ranges::all_of(loops, [](ContourList::Loop l) { return l.front().first() == l.back().last(); });
+// Whether a profile encloses an area without the axis, however far it turns: all its loops return to their start.
+bool areRings(ContourList& profile) {
+  return std::ranges::all_of(profile.loops(), [](ContourList::Loop l) { return l.front().first() == l.back().last(); });
 }
 
 // Whether a whole turn of a profile encloses something: its loops are closed, or end at the axis.
@@ -131,28 +132,23 @@ void cutAtAxis(RegionTessellator& contours, ContourList& profile, const Path& pa
 void sweep(OpenElementState& builder, const Path& path, bool capped) {
   RegionTessellator& contours = *builder.tessellator;
   ContourList profile = withGaps(contours, std::exchange(contours.contours, {}));
-  const ContourList given = profile;
-  const bool hasEnds = capped && !path.closed;
-  if (hasEnds) closeLoops(contours, profile);
   if (path.turns) cutAtAxis(contours, profile, path);
-  BuiltRegion cap;
-  const std::vector<ContourList::Loop> rings = profile.loops();
-  if (hasEnds || (capped && rings.size() > 1 && areRings(rings))) cap = areaOf(contours, profile);
-  // Nothing stands where loops run along each other, as at the threshold of a door. Where an open one runs along what
-  // closes it, it is a sheet beside the solid.
-  bool hasSheets = false;
-  if (cap.hasSeams && !cap.empty()) {
-    const BuiltRegion area = areaOf(contours, given);
-    hasSheets = !area.leftovers.empty();
+  const bool hasEnds = capped && !path.closed;  // a whole turn has none, but loops that may run along each other
+  BuiltRegion area;
+  if (hasEnds || (capped && profile.loops().size() > 1 && areRings(profile))) area = areaOf(contours, profile);
+  if (!area.empty() && (area.hasSeams || !area.leftovers.empty())) {
+    // Where loops run along each other nothing stands, as at the threshold of a door.
     contours.contours.clear();
     addLoops(contours, area);
     profile = withGaps(contours, std::exchange(contours.contours, {}));
-    if (path.turns) cutAtAxis(contours, profile, path);
+  } else if (hasEnds) {
+    closeLoops(contours, profile);
   }
+  if (path.turns) cutAtAxis(contours, profile, path);  // also what closes them
   const size_t loops = profile.loops().size();
   const Vec3d way = wayOf(profile, path.steps.front().map);
-  const ContourList area = path.closed ? closedAtAxis(contours, profile, path) : profile;
-  turnLoops(contours, profile, facingInwards(contours, area, way, capped || path.closed));
+  const ContourList section = path.closed ? closedAtAxis(contours, profile, path) : profile;
+  turnLoops(contours, profile, facingInwards(contours, section, way, capped || path.closed));
   const bool closed = path.closed && enclosesSolid(contours, profile, path);
 
   std::vector<Station> stations{{std::move(profile)}};
@@ -165,8 +161,8 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
   if (path.turns) pieces.addRing(stations, path.closed);
   for (size_t i = 0; i + 1 < stations.size() && !path.turns; ++i) pieces.addRing(std::span(stations).subspan(i, 2));
   SweptSurf* const surface = pieces.store(builder);
-  if (surface) surface->closed = closed, surface->hasSheets = hasSheets;
-  if (surface && hasEnds) addCaps(builder, *surface, std::move(cap), loops, way, path.steps.back().map);
+  if (surface) surface->closed = closed;
+  if (surface && hasEnds) addCaps(builder, *surface, std::move(area), loops, way, path.steps.back().map);
 }
 
 std::vector<ContourList> profilesOf(const ContourList& contours) {

@@ -41,7 +41,7 @@ void SweptSurf::draw(RDDrawContext& context) {
   SurfaceBudget budget(context);
   const bool faces = !context.renderState->wireframeDisplay;
   const bool capped = cap && (faces || context.displayContext->clipPathMode());
-  const bool solid = faces && (cap || closed) && !hasSheets && hidesItsBack(context);
+  const bool solid = faces && (cap || closed) && hidesItsBack(context);
   const auto isShown = [&](bool last) {
     if (!solid || !cap) return capped;
     const DrawMemory memory(context.drawMemory);

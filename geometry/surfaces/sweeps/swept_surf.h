@@ -29,7 +29,6 @@ struct SweptSurf : RDGeom {
   // The area that closes the start, or null, and what takes it to the end.
   ComplexShape* cap = nullptr;
   AffineMap toEnd;
-  bool hasSheets = false;     // beside the solid, which show both sides
   bool capFacesPath = false;  // its normal points to where the sweep leaves it
   bool outlined[2] = {};      // areas draw the lines of its ends: the cap, or others beside it
   bool closed = false;        // it encloses a solid without them

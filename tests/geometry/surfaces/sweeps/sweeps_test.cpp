@@ -254,23 +254,30 @@ TEST(Sweep, CappedProfilesCloseByThemselves) {
   for (const int kind : {0, 1, 2}) expectSamePicture(swept(kind, false), swept(kind, true), std::to_string(kind));
 }
 
-// As at the threshold of a door, which the area does not have either.
+// As at the threshold of a door, which the area does not have either. What an open loop has beside its area stays: the
+// flanges of a channel.
 TEST(Sweep, NothingStandsWhereLoopsRunAlongEachOther) {
   using Loops = std::vector<std::vector<Vec2d>>;
   const auto box = [](double x0, double y0, double x1, double y1) {
-    return std::vector<Vec2d>{{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
+    return std::vector<Vec2d>{{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}, {x0, y0}};
   };
   const struct {
     const char* what;
     Loops touching, apart;
+    bool open = false;
   } cases[] = {
       {"a door",
        {box(20, -40, 70, 40), box(20, -10, 50, 15)},
-       {{{20, -40}, {70, -40}, {70, 40}, {20, 40}, {20, 15}, {50, 15}, {50, -10}, {20, -10}}}},
+       {{{20, -40}, {70, -40}, {70, 40}, {20, 40}, {20, 15}, {50, 15}, {50, -10}, {20, -10}, {20, -40}}}},
       {"a gap", {box(20, -40, 70, 40), box(20, -10, 70, 15)}, {box(20, -40, 70, -10), box(20, 15, 70, 40)}},
+      {"a channel",
+       {{{40, -40}, {40, -15}, {70, -15}, {70, 15}, {40, 15}, {40, 40}}},
+       {box(40, -15, 70, 15), {{40, -40}, {40, -15}}, {{40, 15}, {40, 40}}},
+       true},
   };
   for (const auto& c : cases)
-    for (const bool turned : {false, true}) {
+    for (const double angle : {0, 2, 7}) {
+      if (c.open && angle > 6) continue;  // a whole turn has no ends that close it
       const auto swept = [&](const Loops& loops) {
         return paintSolid({"", rd_viewSmooth, true, false, nullptr, 1}, [&](RDElement* e) {
           const auto profile = [&] {
@@ -279,16 +286,16 @@ TEST(Sweep, NothingStandsWhereLoopsRunAlongEachOther) {
               if (i) rd_addDisconnect(e);
               std::vector<Vec3d> points;
               for (const Vec2d p : loops[i]) points.push_back(at(p.x, p.y));
-              addFace(e, points);
+              addLine(e, points);
             }
             rd_endComplex(e);
           };
-          if (turned) return revolve(e, 2, 1, profile);
+          if (angle != 0) return revolve(e, angle, 1, profile);
           const Vec3d way{10, 40, 30};
           rd_beginSweepExtrude(e, &way.x, nullptr, 1, 1), profile(), rd_endSweep(e);
         });
       };
-      EXPECT_LE(swept(c.touching).differences(swept(c.apart), 2), 2u) << c.what << (turned ? ", turned" : "");
+      EXPECT_LE(swept(c.touching).differences(swept(c.apart), 2), 2u) << c.what << ", turned by " << angle;
     }
 }
 
