@@ -62,7 +62,7 @@ float PatchCells<P>::longestOfStrip(const Patch<P>& patch, bool inside) const {
   const Vec3f c[] = {place(patch.at(0, 0)), place(patch.at(patch.n, 0)), place(patch.at(0, patch.m)),
                      place(patch.at(patch.n, patch.m))};
   const auto [farthest, nearest] = std::ranges::minmax(c, {}, &Vec3f::z);
-  // Ends in about one depth are left as other faces have them that meet there, or gaps would open.
+  // In about one depth each end is divided as its neighbours are there, or gaps would open.
   constexpr float deep = 2;
   if (farthest.z + view_.origin.z > deep * (nearest.z + view_.origin.z)) return 2;
   const float z = seenDepth(nearest + view_.origin, c[1] - c[0], c[2] - c[0]);

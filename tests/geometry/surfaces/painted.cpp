@@ -212,6 +212,30 @@ TEST(Surface, IsWholeBesideAHoleThatTouchesABorderOfPatches) {
   }
 }
 
+// The floor and the wall of a cup, which the border of the view cuts.
+TEST(Surface, MeetsTheTrimsOfItsNeighbours) {
+  for (const int angle : {263, 276, 293}) {
+    const double radius = 3 + 0.1 * angle, up[] = {0, 0, 1};
+    const Vec3d eye{300 * std::cos(angle), 300 * std::sin(angle), 500}, ahead = -eye;
+    BoundView view(400, 400);
+    rd_defineCamera(view.view, &eye.x, &ahead.x, up, -40, 40, -40, 40, 100, 3000, 583, 1);
+    rd_viewSmooth(view.view, 0, 32);
+    view.element(rd_defineMatSymb(line, line, 1, 0), [&](RDElement* e) {
+      HostSurface wall = revolved({{radius, 0}, {radius, -30}}, {1, 1}, evenKnots(2, 2));
+      wall.order[1] = 2;
+      wall.add(e);
+      for (const double z : {0, -30}) {  // the plate around the cup, and its floor
+        HostSurface plate = sheet(2, 2, [](double, double) { return 0; }).mapped([&](Vec3d p) {
+          return Vec3d{p.x * 400 - 200, p.y * 400 - 200, z};
+        });
+        plate.holes = z == 0;
+        plate.add(e, [&] { Circle{{0.5, 0.5}, radius / 400}.addCurve(e, 1); });
+      }
+    });
+    EXPECT_LE(view.paint().count(0xFFFFFF), 1u) << angle;
+  }
+}
+
 // Its faces there had the normals at the ends of the whole border.
 TEST(Surface, IsShadedAlikeUpToAStraightBorder) {
   HostSurface dome{{4, 4}, {4, 4}, {}, {}, {}, {evenKnots(4, 4), evenKnots(4, 4)}};
