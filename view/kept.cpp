@@ -56,9 +56,8 @@ ElementRecord* openImmediateElement2d(RDView& view, double z) { return openImmed
 
 void flushImmediateElement(RDView& view) {
   ElementRecord* element = std::exchange(view.drawContext.immediateElement, nullptr);
-  if (!element) return;
-  if (cacheOfElement(element) && element->isOpen()) putOldestFirst(*element);
-  if (rd_endElement(element)) recordElement(view, element, element->id, 0, nullptr);
+  if (builderOf(element)) putOldestFirst(*element);
+  if (element && rd_endElement(element)) recordElement(view, element, element->id, 0, nullptr);
 }
 
 void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth) {

@@ -247,6 +247,26 @@ TEST_F(Immediate, partsMoveOnAfterGlassWasDragged) {
     }
 }
 
+// Also where it waits: on a captured page, and as glass.
+TEST_F(Immediate, linesLieOnTheAreasThatCameBeforeThem) {
+  const double area[] = {5, 5, 60, 5, 5, 40, 60, 40}, way[] = {10, 20, 50, 20};
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+  rd_defineFrustum2d(scene.view, p0, p1, p2, near);
+  const auto seen = [&](uint32_t clear, bool captured, bool apart) {
+    captured ? rdi_beginPaintCapture(scene.view) : rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1);
+    rd_setViewMatSymb(scene.view, rd_defineMatSymb(clear | red, clear | green, 5, 0), 0);
+    rdi_displayTriStrip2d(scene.view, nullptr, 4, area, 0);
+    if (apart) rdi_showTransparent(scene.view);
+    rdi_displayLineStrip2d(scene.view, nullptr, 2, way, 0);
+    rdi_showTransparent(scene.view), close();
+    if (captured) rd_paintFrame(scene.view, 9, nullptr, nullptr), rd_resetView(scene.view);
+    return scene.at(30, 28);
+  };
+  EXPECT_EQ(seen(0, false, false), seenRed);
+  EXPECT_EQ(seen(0, true, false), seenRed);
+  EXPECT_EQ(seen(0x40000000, false, false), seen(0x40000000, false, true));
+}
+
 TEST_F(Immediate, reusesItsElementWhileNothingChanges) {
   open();
   current(red);
