@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "tests/view/scene.h"
@@ -328,6 +329,34 @@ TEST(Paint, WhiteOutsLeaveNothingOfLinesAtSeveralDepths) {
   scene.paint();
   rd_whiteOut(scene.view, 9);
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
+}
+
+// What has one is divided and stroked in its own way.
+TEST(Paint, WhiteOutsLeaveNothingOfTextures) {
+  std::vector<uint32_t> texels(64, 0xFF804020);
+  rd_defineTexture(21, nullptr, 8, 8, 0, 0, texels.data());
+  for (size_t i = 0; i < texels.size(); i += 2) texels[i] = 0;
+  rd_defineTexture(22, nullptr, 8, 8, 1, 0, texels.data());
+  rd_defineFullRenderMaterial(21, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "", 0);
+  rd_setRenderTexture(21, 21, 1, nullptr, 0, 0), rd_setLineTexture(21, 21), rd_setLineTexture(22, 22);
+  const double up[] = {0, 0, 1}, side[] = {1, 0, 0}, middle[] = {32.3, 24.2, 0};
+  const double corners[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
+  const struct {
+    const char* name;
+    int32_t width, texture, material;
+    std::function<void(RDElement*)> add;
+  } cases[] = {{"ball", 1, 0, 21, [&](RDElement* e) { rd_addSphere(e, up, side, middle, 20, nullptr, nullptr); }},
+               {"circle", 1, 21, 0, [&](RDElement* e) { rd_addCircle(e, middle, up, 20, 0); }},
+               {"outline", 8, 22, 0, [&](RDElement* e) { rd_addShape(e, 4, corners, 1); }}};
+  for (const auto& [name, width, texture, material, add] : cases) {
+    Scene scene;
+    material ? rd_viewSmooth(scene.view, 0, 12) : rd_viewWireframe(scene.view, 0, 0);
+    scene.element(rd_defineFullMatSymb(red, green, width, 0, 0, 0, 1, nullptr, texture, material), add);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    EXPECT_LT(scene.picture().count(seenWhite), 3000u) << name;
+    rd_whiteOut(scene.view, 9);
+    EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u) << name;
+  }
 }
 
 // Wherever glass was assigned, it shows through what lies before it, also where less than a unit is between them.
