@@ -2,16 +2,13 @@
 #pragma once
 
 #include <cmath>
+#include <cstdint>
 #include <vector>
 
-#include "base/handles.h"
 #include "base/vec.h"
 
-struct ClipSetEntry;
-
 struct CoveredPicture {
-  const ElementRecord* element = nullptr;
-  const ClipSetEntry* clipSet = nullptr;
+  uint32_t turn = 0;  // of its element, see RDFX::setTurn
   // Where it is in front, in cells of the page that count from its bottom left corner.
   Rect box;
   double cell = 1;  // in pixels

@@ -209,7 +209,7 @@ class RDFX {
   // Vector output of views with colours keeps in mind where fills lie, in their depth. Of those in one plane the last
   // in the list lies on top, whichever is sent first.
   virtual bool keepsFills() const { return false; }
-  virtual void setTurn(uint32_t /*inList*/, const ElementRecord* /*element*/) {}
+  virtual void setTurn(uint32_t /*inList*/) {}
   // Of fills that others have covered, although they are in front, what is seen is sent once more. Pictures are left to
   // the caller, who calls again after them, until there are none.
   virtual std::vector<CoveredPicture> sendCoveredFills() { return {}; }

@@ -65,9 +65,7 @@ class RDFXImp final : public RDFX {
   void setSolid(bool on) override;
   bool keepsLines() const override { return exports() && vectors_.keepsLines(); }
   bool keepsFills() const override { return exports() && vectors_.keepsFills(); }
-  void setTurn(uint32_t inList, const ElementRecord* element) override {
-    vectors_.turn = inList, vectors_.element = element;
-  }
+  void setTurn(uint32_t inList) override { vectors_.turn = inList; }
   void keepPath(std::span<const uint8_t> ops, const Vec3f* points, double passed) override {
     vectors_.keep(ops, points, passed);
   }

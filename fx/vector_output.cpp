@@ -131,11 +131,10 @@ void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   fills_.enter(context_->depthOffset, turn);
   batch.order = &fills_;
   const bool isArea = piece == PagePiece::Line && !context_->renderState->linesWait();
-  batch.source = {looks,   int32_t(context_->entryGroup),     nullptr,
-                  nullptr, isArea ? PagePiece::Solid : piece, piece == PagePiece::Line && !context_->textSent};
+  batch.source = {looks, int32_t(context_->entryGroup), 0, isArea ? PagePiece::Solid : piece,
+                  piece == PagePiece::Line && !context_->textSent};
   if (isGlass && host.curves) batch.cover = &hidden_.glass;
-  if ((piece == PagePiece::Picture || piece == PagePiece::ClearPicture) && host.raster)
-    batch.source.picture = element, batch.source.clipSet = context_->preparedEntry;
+  if ((piece == PagePiece::Picture || piece == PagePiece::ClearPicture) && host.raster) batch.source.picture = turn;
 }
 
 void VectorSink::Batch::send() {

@@ -25,9 +25,7 @@ class VectorSink : public Sink {
   std::vector<CoveredPicture> sendCoveredFills();
   void releaseMemory() { hidden_ = {}, fills_ = {}; }
 
-  // The element that is sent, and its turn in the list. What is drawn may be a tile of its image.
-  const ElementRecord* element = nullptr;
-  uint32_t turn = 0;
+  uint32_t turn = 0;  // in the list, of the element that is sent
 
  private:
   // Steps "m" (move), "l" (line) and "h" (close, without a point) with their points.

@@ -36,7 +36,7 @@ CoveredPicture pictureOf(const FillOrder::Source& source, const PageCells& page,
   const auto [left, right] = std::ranges::minmax(places, {}, &CellPlace::x);
   const auto [bottom, top] = std::ranges::minmax(places, {}, &CellPlace::y);
   const Rect box{left.x, bottom.y, right.x - left.x + 1, top.y - bottom.y + 1};
-  CoveredPicture picture{source.picture, source.clipSet, box, page.size, {}};
+  CoveredPicture picture{source.picture, box, page.size, {}};
   picture.seen.resize(size_t(box.w) * size_t(box.h));
   for (const CellPlace& p : places) picture.seen[size_t(p.y - bottom.y) * size_t(box.w) + size_t(p.x - left.x)] = true;
   return picture;
@@ -82,7 +82,7 @@ bool isBehind(const PixelFace& a, const PixelFace& b, const PageBox& box) {
 void FillOrder::add(const Source& source, std::span<const Vec3f> corners) {
   if (!std::ranges::all_of(corners, [](const Vec3f& p) { return isFinite(p); })) return;
   if (sources_.empty() || !source.goesOn(sources_.back())) sources_.push_back(source);
-  if (source.piece == PagePiece::ClearPicture) sources_.back().piece = source.piece;  // so is the whole then
+  if (source.piece == PagePiece::ClearPicture) sources_.back().piece = source.piece;  // so is the whole, then
   inOrder_ = false;
   for (size_t i = 2; i < corners.size(); ++i)
     fills_.push_back({{{corners[0], corners[i - 1], corners[i]}}, uint32_t(sources_.size()) - 1, source.piece, turn_});
@@ -264,7 +264,7 @@ std::vector<CoveredPicture> FillOrder::seenPicture() {
   };
   page_.forTiles(own, [&](const PageCells::Tile& tile) { isHidden |= std::ranges::any_of(tile.fills, mayHide); });
   if (!isHidden) return {};
-  return {{source.picture, source.clipSet, {}, page_.size, {}}};
+  return {{source.picture, {}, page_.size, {}}};
 }
 
 float FillOrder::worth(float work) const {

@@ -24,14 +24,11 @@ class FillOrder {
   struct Source {
     ExportLooks looks;
     int32_t id = 0;
-    const ElementRecord* picture = nullptr;  // whose fills are one, whatever they look like
-    const ClipSetEntry* clipSet = nullptr;   // of the picture
-    PagePiece piece = PagePiece::Solid;      // a line lies on what is in its plane, whichever comes first
-    bool isNarrow = false;                   // a character or a wide line
+    uint32_t picture = 0;                // the turn of its element, whose pictures are one; 0: it is a path
+    PagePiece piece = PagePiece::Solid;  // a line lies on what is in its plane, whichever comes first
+    bool isNarrow = false;               // a character or a wide line
     bool operator==(const Source&) const = default;
-    bool goesOn(const Source& last) const {
-      return picture ? picture == last.picture && clipSet == last.clipSet : *this == last;
-    }
+    bool goesOn(const Source& last) const { return picture ? picture == last.picture : *this == last; }
   };
 
   // A convex polygon that the host has got, but for glass. Points are pixels of the page with their seenDepth.

@@ -7,6 +7,7 @@
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
+#include "draw/colour.h"
 #include "draw/page_piece.h"
 #include "draw/project.h"
 #include "draw/projection.h"
@@ -26,20 +27,15 @@ namespace {
 // Bits of RDDrawContext::exportFlags.
 enum : uint32_t { OnGround = 0x2, PlacesTiles = 0x10, PlacesMosaics = 0x20, PlacesRasters = 0x40, LeftToRight = 0x100 };
 
-bool isPlacedByHost(uint32_t flags, RDGeom& geometry) {
-  GeomByType kind;
-  const GeomCode code = geometry.classify(kind);
+bool isPlacedByHost(uint32_t flags, GeomCode code, const GeomByType& kind) {
   if (code == GeomCode::ImageTile) return flags & PlacesTiles;
   if (code != GeomCode::Mosaic) return false;
   const bool transient = kind.texture && kind.texture->kind == TextureKind::TransientRaster;
   return flags & (transient ? PlacesMosaics | PlacesRasters : PlacesMosaics);
 }
 
-// Tells the host, who has the picture itself, where it lies.
-void sendPlace(RDView& view, RDGeom& image) {
+void sendPlace(RDView& view, const GeomByType& kind) {
   RDDrawContext& context = view.drawContext;
-  GeomByType kind;
-  image.classify(kind);
   const ExportCallbacks& exports = view.renderState.exports;
   Vec3f corners[4];
   std::transform(kind.corners, kind.corners + 4, corners, [&](const Vec3f& p) { return context.placement.toView(p); });
@@ -227,11 +223,6 @@ bool isText(RDGeom& geometry) {
   return geometry.classify(kind) == GeomCode::Text;
 }
 
-bool isIcon(RDGeom& geometry) {
-  GeomByType kind;
-  return geometry.classify(kind) == GeomCode::Icon;
-}
-
 bool isImage(RDGeom& geometry) {
   GeomByType kind;
   const GeomCode code = geometry.classify(kind);
@@ -242,12 +233,26 @@ bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
   return isImage(geometry) || isTexturedFill(context, geometry) || isTexturedLine(context, geometry);
 }
 
-bool isOfPart(Part part, const RDDrawContext& context, RDGeom& geometry) {
-  if (part == Part::Texts) return isText(geometry);
-  if (part == Part::Borders) return isTexturedBorder(context, geometry);
-  if (isPicture(context, geometry) == (part == Part::Paths)) return false;
-  if ((part == Part::Icons || part == Part::OtherPictures) && isIcon(geometry) != (part == Part::Icons)) return false;
-  return !part.hasPictures() || context.vectorMode || !isPlacedByHost(context.exportFlags, geometry);
+Part::Kind wayToHost(const RDDrawContext& context, RDGeom& geometry) {
+  if (!isPicture(context, geometry)) return Part::Paths;
+  GeomByType kind;
+  const GeomCode code = geometry.classify(kind);
+  if (isPlacedByHost(context.exportFlags, code, kind)) return Part::Places;
+  const float apart = transparencyOf(context, Role::Icon) - transparencyOf(context, Role::Picture);
+  return code == GeomCode::Icon && std::fabs(apart) > 0.01f ? Part::Icons : Part::Pictures;
+}
+
+bool isOfPart(const Part& part, const RDDrawContext& context, RDGeom& geometry) {
+  switch (part.kind) {
+    case Part::Texts:
+      return isText(geometry);
+    case Part::Outlines:
+      return isPicture(context, geometry);
+    case Part::Borders:
+      return isTexturedBorder(context, geometry);
+    default:
+      return wayToHost(context, geometry) == part;
+  }
 }
 
 PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport), def_(state_.def) {
@@ -288,23 +293,20 @@ PictureScale::~PictureScale() {
   state_.updatePixelScales();
 }
 
-void paintPictures(RDView& view, DisplayEntry& entry, Part pictures, bool linesWait, const CoveredPicture* seenPart,
+void sendPlaces(RDView& view, DisplayEntry& entry, const Part& part) {
+  if (!enterElement(view, entry)) return;
+  for (RDGeom* geometry = part.firstOf(*entry.record); geometry != part.end; geometry = geometry->next) {
+    GeomByType kind;
+    if (belongsTo(part, view.drawContext, *geometry)) geometry->classify(kind), sendPlace(view, kind);
+  }
+}
+
+void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const CoveredPicture* seenPart,
                    FunctionRef<void()> draw) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   RDWindowContext& window = *windowOf(&view);
   const uint32_t flags = context.exportFlags;
-  std::vector<RDGeom*> placed;
-  bool hasOthers = false;
-  for (RDGeom* geometry = pictures.firstOf(*entry.record); geometry != pictures.end; geometry = geometry->next) {
-    if (!belongsTo(pictures, context, *geometry)) continue;
-    const bool isPlaced = isPlacedByHost(flags, *geometry);
-    if (isPlaced) placed.push_back(geometry);
-    hasOthers |= !isPlaced;
-  }
-  for (RDGeom* const geometry : placed) sendPlace(view, *geometry);
-  if (!hasOthers) return;
-
   const bool onGround = flags & OnGround;
   const PaintingAside aside(view, window, onGround, linesWait);
   const PictureScale coarser(view);

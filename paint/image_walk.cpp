@@ -31,31 +31,22 @@ std::span<const TileId> visibleTiles(RDView& view, const DisplayEntry& entry, Mu
   }
 }
 
-// The frames of exported pictures reach a little beyond the page, and show no more tiles after one that is missing.
-class PageMargin {
- public:
-  explicit PageMargin(RDView& view) : state_(view.renderState), page_(state_.sidePlaneRect) {
-    if (!(view.asked & paint::Export)) return;
-    const int32_t pixels = 2 + toPixel(1 / std::clamp(state_.plotScale, 0.01, 1.0));
-    state_.setSidePlanes({page_.x - pixels, page_.y - pixels, page_.w + 2 * pixels, page_.h + 2 * pixels});
-  }
-  ~PageMargin() {
-    if (state_.sidePlaneRect != page_) state_.setSidePlanes(page_);
-  }
-  PageMargin(const PageMargin&) = delete;
-  PageMargin& operator=(const PageMargin&) = delete;
-
- private:
-  RDRenderState& state_;
-  const Rect page_;
-};
-
 }  // namespace
 
 bool askForTiles(RDView& view, DisplayEntry& entry, DisplayEntry*& place) {
   DisplayList& list = *view.currentList;
   place = &entry;
-  const PageMargin margin(view);
+  RDRenderState& state = view.renderState;
+  const Rect sides = state.sidePlaneRect;
+  const bool exports = view.asked & paint::Export;
+  const AtExit back([&] {
+    if (exports) state.setSidePlanes(sides);
+  });
+  // Frames of exported pictures reach a pixel of theirs beyond the page, and show no tile after one that is missing.
+  if (exports) {
+    const int32_t around = 2 + toPixel(1 / std::clamp(state.plotScale, 0.01, 1.0));
+    state.setSidePlanes({sides.x - around, sides.y - around, sides.w + 2 * around, sides.h + 2 * around});
+  }
   const PictureScale scale(view);
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     MultiResImage* const image = wholeImage(*geometry);

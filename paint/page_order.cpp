@@ -250,7 +250,7 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
   });
   places.insert(places.end(), later.begin(), later.end());
   std::ranges::stable_sort(places, {}, &Place::layer);
-  for (uint32_t number = 0; Place & place : places) place.inList = number++;
+  for (uint32_t number = 0; Place & place : places) place.inList = ++number;
   const Occlusion occlusion(state);
   for (auto first = places.begin(); !state.view2d && first != places.end();) {
     const auto end = std::find_if(first, places.end(), [&](const Place& p) { return p.layer != first->layer; });
@@ -328,33 +328,30 @@ void PageOrder::show(const PageTurn& turn) {
 void PageOrder::deliver(const PageTurn& turn) {
   DisplayEntry own = *turn.entry;
   const Restore now(turn_, &turn);
-  view_.drawContext.fx->setTurn(turn.inList, own.record);
+  view_.drawContext.fx->setTurn(turn.inList);
   draw_(own, turn.part);
+  if (now.saved()) view_.drawContext.fx->setTurn(now.saved()->inList);  // this came amid it
 }
 
-// The runs of an element's pictures and paths in the order in which they are painted.
+// What of an element goes the same way to the host, one run after the other as it is painted.
 std::vector<Part> PageOrder::partsOf(const ElementRecord& record) const {
   const RDDrawContext& context = view_.drawContext;
-  const bool iconsApart =
-      std::fabs(transparencyOf(context, Role::Icon) - transparencyOf(context, Role::Picture)) > 0.01f;
   std::vector<Part> parts;
   for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
     if (turn_->textsFollow && isText(*geometry)) continue;
-    const Part::Kind kind = !isPicture(context, *geometry) ? Part::Paths
-                            : !iconsApart                  ? Part::Pictures
-                            : isIcon(*geometry)            ? Part::Icons
-                                                           : Part::OtherPictures;
-    if (!parts.empty() && parts.back() == kind) continue;
+    const Part::Kind way = wayToHost(context, *geometry);
+    if (!parts.empty() && parts.back() == way) continue;
     if (!parts.empty()) parts.back().end = geometry;
-    parts.push_back({kind, geometry});
+    parts.push_back({way, geometry});
   }
-  constexpr size_t most = 16;  // each picture costs a frame
-  if (!context.fx->keepsFills() && parts.size() <= most) return parts;
-  // Else all of a kind comes together, after what it is painted on last.
-  std::vector<Part> kinds;
-  for (const Part& part : parts) std::erase(kinds, part.kind), kinds.push_back(part.kind);
-  if (kinds.back() != Part::Paths) std::ranges::stable_partition(kinds, [](Part p) { return p == Part::Paths; });
-  return kinds;
+  constexpr size_t most = 16;  // each picture takes a frame
+  if (parts.size() <= most && !context.fx->keepsFills()) return parts;
+  // Else all that goes the same way comes at once, as late as the last of it, and the pictures follow each other.
+  std::vector<Part> ways;
+  for (const Part& part : parts) std::erase(ways, part.kind), ways.push_back(part.kind);
+  const auto paths = std::ranges::find(ways, Part::Paths, &Part::kind);
+  if (paths != ways.end() && paths + 1 != ways.end()) std::rotate(ways.begin(), paths, paths + 1);
+  return ways;
 }
 
 bool PageOrder::sendPictures(DisplayEntry& entry) {
@@ -366,12 +363,10 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
     fills |= fill, images |= image, lines |= !fill && !image && isPicture(context, *geometry);
     borders |= isTexturedBorder(context, *geometry);
   }
-  const auto paint = [&](Part part, bool linesWait, const CoveredPicture* seenPart) {
-    paintPictures(view_, entry, part, linesWait, seenPart, [&] { draw_(entry, part); });
-  };
-  const auto sendPaths = [&](Part part) {
+  const auto sendPaths = [&](const Part& part) {
     draw_(entry, part);
-    if (borders) paint({Part::Borders, part.first, part.end}, false, nullptr);
+    const Part around{Part::Borders, part.first, part.end};
+    if (borders) paintPictures(view_, entry, false, nullptr, [&] { draw_(entry, around); });
   };
   if (!fills && !images && !lines) {
     if (covered_) return true;  // the host has taken its texture away meanwhile
@@ -384,33 +379,42 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
   const bool keepsFills = context.fx->keepsFills();
   const bool linesWait = hidesLines || keepsFills || !waits(context, *entry.record);
   const std::vector<Part> parts = partsOf(*entry.record);
+  const auto send = [&](std::span<const Part> pictures, const CoveredPicture* seenPart) {
+    for (const Part& part : pictures)
+      if (part == Part::Places)
+        sendPlaces(view_, entry, part);
+      else if (part != Part::Paths)
+        paintPictures(view_, entry, linesWait, seenPart, [&] { draw_(entry, part); });
+  };
   if (covered_) {
     if (!hidesLines && !images) context.fx->sendLines();  // which show through it
-    for (const Part& part : parts)
-      if (part.hasPictures()) paint(part, linesWait, covered_);
+    send(parts, covered_);
     return true;
   }
   if (amongGlass_ && keepsFills && isClear) {
     amongGlass_->push_back(turn_);
     return true;
   }
-  for (auto part = parts.begin(), end = part; part != parts.end(); part = end) {
-    end = std::find_if(part + 1, parts.end(), [&](const Part& p) { return p.hasPictures() != part->hasPictures(); });
+  for (auto part = parts.begin(); part != parts.end();) {
     if (*part == Part::Paths) {
-      sendPaths(*part);
+      sendPaths(*part++);
       continue;
     }
+    const std::span pictures(part, std::ranges::find(part, parts.end(), Part::Paths, &Part::kind));
+    part += ptrdiff_t(pictures.size());
     const auto sendOutlines = [&] {
       const Restore sent(context.fillsSent, true);
-      draw_(entry, {Part::Outlines, part->first, end[-1].end});
+      draw_(entry, {Part::Outlines, pictures.front().first, pictures.back().end});
     };
     if (keepsFills && !hidesLines) sendCoveredPictures(), context.fx->beginPicture();
-    const bool outlinesFirst = isClear && (keepsFills || (linesWait && context.fx->keepsLines()));
-    if (outlinesFirst) sendOutlines();
-    const std::vector<CoveredPicture> seen =
-        outlinesFirst ? context.fx->sendCoveredFills() : std::vector<CoveredPicture>();
-    for (auto picture = part; picture != end; ++picture) paint(*picture, linesWait, seen.empty() ? nullptr : &seen[0]);
-    if (!outlinesFirst && fills) sendOutlines();
+    if (isClear && (keepsFills || (linesWait && context.fx->keepsLines()))) {
+      sendOutlines();
+      const std::vector<CoveredPicture> seen = context.fx->sendCoveredFills();
+      send(pictures, seen.empty() ? nullptr : &seen[0]);
+    } else {
+      send(pictures, nullptr);
+      if (fills) sendOutlines();
+    }
   }
   return true;
 }
@@ -419,13 +423,9 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
 void PageOrder::sendCoveredPictures() {
   const std::vector<CoveredPicture> pictures = view_.drawContext.fx->sendCoveredFills();
   for (const CoveredPicture& picture : pictures) {
-    const auto found = std::ranges::find_if(turns_, [&](const PageTurn& turn) {
-      const DisplayEntry& entry = *turn.entry;
-      return turn.part == Part::All && !entry.isDead() && entry.record == picture.element &&
-             entry.clipSet == picture.clipSet;
-    });
+    const auto found = std::ranges::find(turns_, picture.turn, &PageTurn::inList);
     const Restore part(covered_, &picture);
-    if (found != turns_.end()) deliver(*found);
+    if (found != turns_.end() && !found->entry->isDead()) deliver(*found);
   }
   if (!pictures.empty()) sendCoveredPictures();
 }

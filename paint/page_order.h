@@ -29,7 +29,7 @@ struct PageTurn {
   Part part = Part::All;     // or Texts
   bool isText = false;       // and comes after what lies in its plane
   bool textsFollow = false;  // in a turn of their own
-  uint32_t inList = 0;       // as they were assigned, in their layer
+  uint32_t inList = 0;       // from 1 on: as they were assigned, in their layer
 };
 
 class PageOrder {

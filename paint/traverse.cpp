@@ -237,7 +237,7 @@ class Traversal {
     const int32_t pass = goesOn ? iconPass_ : context_.choosePasses();
     lastIcon_ = look, iconPass_ = pass;
     if (page_ && page_->turn().textsFollow) context_.pass.text = 0;
-    if (part.hasPictures() && state_.exports.curves && context_.fillTexture)  // they follow as paths
+    if (part == Part::Pictures && state_.exports.curves && context_.fillTexture)  // they follow as paths
       context_.pass.outline = context_.pass.filledOutline = 0;
     if (part == Part::Borders) context_.pass.fill = 0;
     const bool defersWhole = !later_ && waitsAsWhole(record, pass);

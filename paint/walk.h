@@ -63,28 +63,38 @@ class WholeSides {
   void swap();
   RDRenderState* state_;  // null when nothing is to be done
 };
-// Vector output hands what is no path to the host as pictures: images, icons, and fills under a texture.
-// The outlines and edges of such fills are paths again. The borders of other fills can be pictures, which lie on them.
-// The host makes a picture transparent as a whole: where icons differ in that, they come apart from the others.
+
+// What of an element is drawn.
 struct Part {
-  enum Kind { All, Pictures, Icons, OtherPictures, Outlines, Paths, Borders, Texts };
+  enum Kind {
+    All,
+    Texts,
+    // How vector output hands it to the host. What is no path comes as a picture: images, icons, and what has a
+    // texture. The host makes a picture transparent as a whole: where icons differ in that, they come apart.
+    Paths,
+    Pictures,
+    Icons,
+    Places,  // of images that the host has
+    // What belongs to both.
+    Outlines,  // of pictures, with the edges: paths
+    Borders,   // of paths, which lie on them: pictures
+  };
   Kind kind;
   RDGeom *first, *end;  // of the element's geometry; null: from its first one, to its last one
 
   constexpr Part(Kind k, RDGeom* from = nullptr, RDGeom* to = nullptr) : kind(k), first(from), end(to) {}
   constexpr operator Kind() const { return kind; }
-  bool hasPictures() const { return kind >= Pictures && kind <= OtherPictures; }
   RDGeom* firstOf(const ElementRecord& record) const { return first ? first : record.geometry; }
 };
 bool isText(RDGeom& geometry);
-bool isIcon(RDGeom& geometry);
 bool isImage(RDGeom& geometry);  // or an icon
 bool isPicture(const RDDrawContext& context, RDGeom& geometry);
 bool showsFill(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry);
 bool isTexturedBorder(const RDDrawContext& context, RDGeom& geometry);
-bool isOfPart(Part part, const RDDrawContext& context, RDGeom& geometry);
-inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
+Part::Kind wayToHost(const RDDrawContext& context, RDGeom& geometry);
+bool isOfPart(const Part& part, const RDDrawContext& context, RDGeom& geometry);
+inline bool belongsTo(const Part& part, const RDDrawContext& context, RDGeom& geometry) {
   return part == Part::All || isOfPart(part, context, geometry);
 }
 

@@ -354,6 +354,86 @@ TEST(ImageExport, HostsCanPlaceImagesThemselves) {
   EXPECT_EQ(place, (std::vector<double>{100, 140, 160, 80, 0, 0, 1}));
 }
 
+// A logo lies on its box, and a label on its photo. But each picture takes a frame, and no page waits for dozens of
+// them.
+TEST(ImageExport, PicturesAndAreasOfAnElementComeAsTheyArePainted) {
+  static std::string order;
+  static constexpr auto note = [](char piece) { order.ends_with(piece) ? void() : order.push_back(piece); };
+  std::string many;
+  for (int i = 0; i < 20; ++i) many += "pa";
+  for (const auto& [painted, sent] : {std::pair<std::string, std::string>("ap", "ap"), {"pap", "pap"}, {many, "pa"}}) {
+    Page page;
+    rd_viewWireframe(page.view, 0, 0);
+    page.element(rd_defineMatSymb(0, white, 1, 0), [&](RDElement* e) {
+      for (size_t i = painted.size(); i-- > 0;) {  // the newest geometry comes first
+        const double x = 20 + double(i), area[] = {x, 20, 0, x + 30, 20, 0, x, 60, 0}, at[] = {x, 30, 0};
+        painted[i] == 'a' ? rd_addShape(e, 3, area, 1) : rd_addIcon(e, 3, 0, at, nullptr);
+      }
+    });
+    page.bind(), order.clear();
+    const RDExportPath area = [](int32_t, const uint8_t*, const float*, int32_t) { note('a'); };
+    const RDExportRaster picture = [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t,
+                                      const void*, double, int32_t) { note('p'); };
+    rd_paintExportPlot2(page.view, 0, nullptr, nullptr, nullptr, nullptr, area, nullptr, nullptr, nullptr, nullptr,
+                        picture);
+    EXPECT_EQ(order, sent);
+  }
+}
+
+TEST(ImageExport, SymbolsComeOpaqueBesideAClearPhotoOfTheirElement) {
+  Page page;
+  page.element(rd_defineMatSymb(0, 0x80000000, 1, 0), [](RDElement* e) {
+    const uint32_t tile = 1;
+    const double corners[] = {10, 10, 0, 30, 10, 0, 10, 30, 0, 30, 30, 0}, at[] = {45, 20, 0};
+    rd_addMosaic(e, 1, 1, &tile, corners), rd_addIcon(e, 3, 0, at, nullptr);
+  });
+  page.bind();
+  static std::vector<int> sent;  // transparencies in percent, -1 for a place
+  const auto take = [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t, const void* rows,
+                       double transparency, int32_t) { sent.push_back(rows ? int(transparency * 100 + 0.5) : -1); };
+  for (const auto& [flags, photo] : {std::pair(0u, 50), {0x20u, -1}}) {
+    sent.clear(), exportPage(page, flags, take);
+    EXPECT_EQ(sent, (std::vector{0, photo})) << flags;
+  }
+}
+
+TEST(ImageExport, ATexturedAreaIsWholeAroundTheSymbolOnIt) {
+  Page page;
+  const std::vector<uint32_t> symbol(32 * 32, 0xFF0000FF);
+  rd_defineIcon(7, nullptr, 32, 32, 0, 1, symbol.data());
+  page.element(rd_defineMatSymbExt(0, white, 1, 0, 0, 0, 0, 0, 2), [](RDElement* e) {
+    const double corners[] = {20, 20, 0, 120, 20, 0, 120, 100, 0, 20, 100, 0}, before[] = {70, 60, -5};
+    rd_addShape(e, 4, corners, 1), rd_addIcon(e, 7, 0, before, nullptr);
+  });
+  const Picture painted = page.paint();
+  page.bind();
+  ASSERT_EQ(exportPage(page, 0), 0);
+  for (const uint32_t colour : {white, 0xFFu}) EXPECT_EQ(received.page.count(colour), painted.count(colour));
+  EXPECT_EQ(painted.count(0xFF), symbol.size());
+}
+
+// And the image is whole wherever the border of the page lies between its tiles.
+TEST(ImageExport, ATowerRisesOutOfAnImageInTiles) {
+  constexpr int texels = 2000, tile = 64, level = 2, columns = 3;
+  for (const double beyond : {0.2, 0.6, 1.0, 5.0}) {  // so many pixels after the border the next column begins
+    Page page;
+    page.host.width = page.host.height = texels, page.host.tile = tile;
+    page.element(rd_defineMatSymb(0, 0x00FF00, 1, 0), [](RDElement* e) {
+      const double foot[] = {80, 50, -10, 110, 50, -10, 110, 80, -10, 80, 80, -10}, up[] = {0, 0, 20};
+      rd_beginSweepExtrude(e, up, nullptr, 1, 1), rd_addShape(e, 4, foot, 1), rd_endSweep(e);
+    });
+    const double left = 40, right = left + (200 + beyond - left) * texels / (columns * tile << level);
+    const double corners[] = {left, 20, 0, right, 20, 0, left, 130, 0, right, 130, 0};
+    page.capture(rd_defineMultiResImage(corners, texels, texels, tile, tile, 0, 1, 0, 4));
+    page.bind();
+    received = {page.view, {200, 150, std::vector<uint32_t>(200 * 150, white)}};
+    const RDExportPath areas = [](int32_t, const uint8_t*, const float*, int32_t) {};
+    rd_paintExportPlot2(page.view, 0, nullptr, nullptr, nullptr, nullptr, areas, nullptr, nullptr, nullptr, nullptr,
+                        takePiece);
+    EXPECT_NEAR(double(received.page.count(white)), 200 * 150 - 160 * 110 + 30 * 30, 150) << beyond;
+  }
+}
+
 TEST(ImageExport, TellsTheColoursAndTransparencyOfAPicture) {
   static std::vector<uint32_t> seen;  // format, transparency in percent, a pixel, the colours
   static RDView* view = nullptr;
