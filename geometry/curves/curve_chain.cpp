@@ -231,7 +231,8 @@ void ChainDrawer::add(const Vec3f& p, float distance) {
 void ChainDrawer::flush(bool ends) {
   if (count_ < 2) return;
   if (stroker_) {
-    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data(), word_ != 0);
+    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data(),
+                          word_ & LineFlag::Smooth);
   } else {
     // A clip may leave nothing else of the chain.
     const bool isPart = count_ == 2 && !(begins_ && ends);

@@ -42,7 +42,7 @@ void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
   PointBuffer<Vec3f> points(n);
   RingWalk walk(ring);
   for (size_t i = 0; i < n; ++i) points[i] = walk.next();
-  drawCurvePolyline(context, n, points.data(), closed ? uint32_t(LineFlag::SmoothOutline) : 0);
+  drawCurvePolyline(context, n, points.data(), closed ? LineFlag::SmoothOutline : LineFlag::Smooth);
 }
 
 // Dashes are counted in pixels from point to point: they stay in their places where the points do. So do the corners of

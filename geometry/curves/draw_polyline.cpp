@@ -115,8 +115,7 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
 
 void drawCurvePolyline(RDDrawContext& context, size_t count, const Vec3f* xyz, uint32_t joinWord) {
   if (count < 2) return;
-  if (context.lineMethod == LineMethod::Stroker)
-    return strokeCurve(context, count, xyz, joinWord & LineFlag::JoinStart);
+  if (context.lineMethod == LineMethod::Stroker) return strokeCurve(context, count, xyz, joinWord);
   context.fx->setTransformPoints(false);
   if (context.insideView)
     drawRun(context, count, xyz, joinWord);

@@ -40,10 +40,11 @@ MeasuredPoint mix(const MeasuredPoint& a, const MeasuredPoint& b, double t) {
 
 struct ChainSink {
   StrokeChain& chain;
+  bool smooth;
   void start(bool outside) {
     if (outside) chain.cut();
   }
-  void add(const MeasuredPoint& m) { chain.add(m.p, m.distance); }
+  void add(const MeasuredPoint& m) { chain.add(m.p, m.distance, smooth); }
   void passed(bool outside) {
     if (outside) chain.cut();
   }
@@ -75,10 +76,10 @@ void strokeLineString(RDDrawContext& context, const PointArray& points) {
   points.visit([&](const auto* p) {
     std::transform(p, p + n, view.data(), thinning::ToView<std::remove_cvref_t<decltype(*p)>>(context.placement));
   });
-  strokeCurve(context, n, view.data(), meets(context, points), true);
+  strokeCurve(context, n, view.data(), meets(context, points) ? uint32_t(LineFlag::JoinStart) : 0);
 }
 
-void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes, bool hasCorners) {
+void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {
   if (n < 2) return;
   PointBuffer<double> distances(n);  // floats would lose the dashes far along the line
   double length = 0;
@@ -89,8 +90,8 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
       distances[i] = length += ::length(measured(to<double>(points[i]) - to<double>(points[i - 1])));
     if (!(length >= FLT_MIN)) return;
   }
-  LineStroker stroker(context, float(length), closes);
-  stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr, !hasCorners);
+  LineStroker stroker(context, float(length), joinWord & LineFlag::JoinStart);
+  stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr, joinWord & LineFlag::Smooth);
   stroker.endLine();
   stroker.finish();
 }
@@ -98,9 +99,8 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
 LineStroker::LineStroker(RDDrawContext& context, float length, bool closes)
     : context_(context), style_(context, length), chain_(context, style_, closes && !style_.tapered) {}
 
-void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* distances, bool isCurve) {
+void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* distances, bool smooth) {
   if (n < 2 || !(style_.maxHalfWidth > 0)) return;
-  chain_.followsCurve = isCurve;
   const RDRenderState& view = *context_.renderState;
   const auto at = [&](size_t i) {  // one after the other
     if (style_.onScreen) return MeasuredPoint{points[i], seenDistance(points[i]), view.def.near};
@@ -110,10 +110,10 @@ void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* dista
   const bool endless =
       distances && (distances[n - 1] - distances[0]) * view.pixelsPerUnit[0] > view.viewport.w + view.viewport.h;
   if (context_.insideView && !endless) {
-    for (size_t i = 0; i < n; ++i) chain_.add(points[i], at(i).distance);
+    for (size_t i = 0; i < n; ++i) chain_.add(points[i], at(i).distance, smooth);
   } else {
     const ViewMargin margin = style_.worldWidths ? ViewMargin{style_.maxHalfWidth} : lineMargin(context_);
-    clipPolyline(view, n, at, margin * (style_.anyJoin() ? 4 : 1), ChainSink{chain_});
+    clipPolyline(view, n, at, margin * (style_.anyJoin() ? 4 : 1), ChainSink{chain_, smooth});
   }
 }
 

@@ -14,9 +14,10 @@ struct RDDrawContext;
 // Whether the current symbology needs to know how far along the line a point lies.
 bool strokeNeedsDistances(const RDDrawContext& context);
 
-// Strokes one line string without breaks: in element coordinates, or in those of the view.
+// Strokes one line string without breaks: in element coordinates, or in those of the view. Of the flags JoinStart and
+// Smooth count.
 void strokeLineString(RDDrawContext& context, const PointArray& points);
-void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes, bool hasCorners = false);
+void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord);
 
 // One pass over lines that come in pieces of view coordinates.
 class LineStroker {
@@ -26,8 +27,8 @@ class LineStroker {
   LineStroker(RDDrawContext& context, float length, bool closes);
 
   // Distances are those of the points along the line, or null. The next piece begins with the last point of this one,
-  // unless something was left out between them. Those of a curve have no corners.
-  void addPolyline(size_t n, const Vec3f* points, const double* distances, bool isCurve);
+  // unless something was left out between them. A smooth one follows a curve.
+  void addPolyline(size_t n, const Vec3f* points, const double* distances, bool smooth);
   void leaveOut(const BezierSeg& curve);
   void endLine();
   // Comes at last.

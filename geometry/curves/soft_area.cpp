@@ -21,6 +21,7 @@ constexpr float unit = 256;             // pixels; smaller characters stand on f
 constexpr float nearby = 8192;          // pixels; places that far beside the view are told apart to a part of a pixel
 constexpr size_t many = 1024;           // pieces, of which some may lie on others
 constexpr float mostCovered = 1 << 26;  // pixels to look for them
+constexpr float steepest = 16;          // slope at which a plane is not yet seen from its side
 
 struct AreaShape final : GlyphShape {
   AreaShape(const Loops& loops, Vec2f from, Vec2f to) : GlyphShape(loops) { low = from, high = to; }
@@ -168,8 +169,7 @@ bool SoftArea::findPlane(float width, const Vec3f& eye) {
     if (fits()) return true;
   }
   // Seen almost from its side the ribbon would lie before all else.
-  constexpr float most = 16;
-  slope_ = even * std::min(1.0f, most / std::max(length(even), most));
+  slope_ = even * std::min(1.0f, steepest / length(even));
   return false;
 }
 
@@ -255,11 +255,11 @@ bool SoftArea::facesPlane() const {
   for (const Vec3f& point : points_) {
     const Vec3f p = onPicture(point);
     const float steeper = 1 - dot(slope_, Vec2f{p.x, p.y}) / p.z;
-    if (!(steeper > 1.0f / 16 && steeper < 16)) return false;
+    if (!(steeper > 1 / steepest && steeper < steepest)) return false;
     box.add(onPlane(p));
   }
   const Vec2f nearest{slope_.x > 0 ? box.max.x : box.min.x, slope_.y > 0 ? box.max.y : box.min.y};
-  return level_ + dot(slope_, nearest) < box.max.z / 16;
+  return level_ + dot(slope_, nearest) < box.max.z / steepest;
 }
 
 Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {

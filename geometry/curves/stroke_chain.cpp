@@ -7,7 +7,7 @@
 #include "draw/draw_context.h"
 
 StrokeChain::StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes)
-    : context_(context), style_(style), output_(context, style), closes_(closes) {}
+    : context_(context), style_(style), sight_(*context.renderState, style), output_(context, style), closes_(closes) {}
 
 // How wide a ribbon has to be to be seen as wide as one that faces the eye. Almost from the side it would reach too
 // far.
@@ -23,19 +23,10 @@ float StrokeChain::slant(const Node& n) const {
 void StrokeChain::place(Node& n, const Node* previous) {
   const RDRenderState& view = *context_.renderState;
   float w = style_.taperSlope * float(n.distance) + style_.halfWidthStart;
-  n.eye = style_.eye;
-  float depth = 1;
-  if (style_.perspective) {
-    depth = std::max(view.def.near, -n.p.z);
-    if (style_.worldWidths) {
-      if (style_.facesEye) n.eye = normalized(-n.p);
-    } else {
-      // Widths in pixels lie in the picture, and so does the way to the next point.
-      const float next = std::max(view.def.near, depth - n.direction.z);
-      n.direction = (n.direction * depth + n.p * n.direction.z) * (1 / next);
-      w *= depth / view.def.distance;
-    }
-  }
+  const float depth = style_.perspective ? std::max(view.def.near, -n.p.z) : 1;
+  if (style_.perspective && !style_.worldWidths) w *= depth / view.def.distance;
+  n.eye = sight_.eyeAt(n.p);
+  n.direction = sight_.seenIn(n, n.direction);
   n.side = normalized(cross(n.direction, n.eye));
   if (style_.leastHalfWidth > 0) w = std::max(w, style_.leastHalfWidth * depth * slant(n));
   n.halfWidth = w;
@@ -64,7 +55,7 @@ void StrokeChain::body(const Section& from, const Section& to) {
     output_.quad(from.side[0], from.side[1], to.side[0], to.side[1]);
 }
 
-void StrokeChain::add(Vec3f p, double distance) {
+void StrokeChain::add(Vec3f p, double distance, bool smooth) {
   if (!isFinite(p)) return cut();
   p.y *= style_.stretch;
   if (pointCount_ == 0) {
@@ -72,7 +63,7 @@ void StrokeChain::add(Vec3f p, double distance) {
   } else {
     const Vec3f step = p - nodes_[2].p;
     if (!(dot(step, step) > style_.tolerance2)) return;
-    nodes_[2].direction = step, nodes_[2].isCurve = followsCurve;
+    nodes_[2].direction = step, nodes_[2].smooth = smooth;
     output_.middle(nodes_[2].p, p);
     advance();
   }
@@ -143,7 +134,7 @@ void StrokeChain::end() {
 
 // The last point is the first one again, and its outgoing segment the one that was held back.
 void StrokeChain::close() {
-  nodes_[2].direction = seam_.first.direction, nodes_[2].isCurve = seam_.first.isCurve;
+  nodes_[2].direction = seam_.first.direction, nodes_[2].smooth = seam_.first.smooth;
   advance();
   Node next = seam_.second;
   next.distance = nodes_[2].distance + seam_.second.distance - seam_.first.distance;

@@ -8,8 +8,9 @@ class StrokeChain {
   // `closes`: a chain whose end meets its start is joined there.
   StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes);
 
-  // The next point and its distance along the line. Points that fall together count once.
-  void add(Vec3f p, double distance);
+  // The next point, its distance along the line, and whether the way there follows a curve: that has no corners. Points
+  // that fall together count once.
+  void add(Vec3f p, double distance, bool smooth);
   // Ends the chain where the line was cut: without a cap, and without one where it goes on.
   void cut();
   // What comes next is another chain.
@@ -17,15 +18,13 @@ class StrokeChain {
 
   StrokeOutput& output() { return output_; }
 
-  bool followsCurve = false;  // what is added now: its turns are filled without a join, too
-
  private:
   // A point with the corners that it gives to both segments, of side 0 and side 1.
-  struct Node {
-    Vec3f p, direction;    // to the next point
-    bool isCurve = false;  // on the way there
+  struct Node : RibbonPlane {
+    Vec3f direction;      // to the next point, as it is seen in the plane
+    bool smooth = false;  // on the way there
     double distance = 0;
-    Vec3f side, eye;
+    Vec3f side;
     float halfWidth = 0, u = 0, q = 0;
     Vec3f in[2], out[2];  // where the incoming segment ends and the outgoing one starts
   };
@@ -48,7 +47,7 @@ class StrokeChain {
   };
   void joinMitred(const Node& b, const OuterEdge& in, const OuterEdge& out, const StrokeVertex& centreIn,
                   const StrokeVertex& centreOut);
-  void joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f cornerIn, Vec3f cornerOut,
+  void joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f bendIn, Vec3f bendOut,
                  const StrokeVertex& centreIn, const StrokeVertex& centreOut);
   void fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, const StrokeVertex& c1, float tolerance, int level);
   void advance();
@@ -58,14 +57,9 @@ class StrokeChain {
   void finish(bool withCap);
   void close();
 
-  float halfPixel2(float z) const;
-  bool intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const;
-  void unite(StrokeVertex& a, StrokeVertex& b) const;
-  Vec3f slideOnto(Vec3f p, Vec3f on, Vec3f normal) const;
-  Vec3f seenAt(const Node& node, Vec3f p) const;
-
   RDDrawContext& context_;
   const StrokeStyle& style_;
+  const StrokeSight sight_;
   StrokeOutput output_;
   bool closes_;
 

@@ -12,57 +12,13 @@
 #include "geometry/curves/flatness.h"
 #include "geometry/curves/stroke_chain.h"
 
-// How far along a segment in space lies what is seen at a share of it.
-static float inSpace(float share, float z0, float z1) { return (share / z1) / ((1 - share) / z0 + share / z1); }
-
-// Crosses two segments as they are seen; the parameters run along them in space. False when they meet outside both.
-bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const {
-  const auto seen = [&](Vec3f p) { return style_.perspective ? Vec2f{p.x / p.z, p.y / p.z} : Vec2f{p.x, p.y}; };
-  const Vec2f a = seen(a1) - seen(a0), b = seen(b1) - seen(b0), between = seen(b0) - seen(a0);
-  float divisor = cross(a, b), forT = cross(between, b), forS = cross(between, a);
-  if (divisor < 0) divisor = -divisor, forT = -forT, forS = -forS;
-  const auto share = [divisor](float x) { return !(x > 0) ? 0 : x >= divisor ? 1 : x / divisor; };
-  t = share(forT), s = share(forS);
-  const bool inside = t > 0 && t < 1 && s > 0 && s < 1;
-  if (style_.perspective) t = inSpace(t, a0.z, a1.z), s = inSpace(s, b0.z, b1.z);
-  return inside;
-}
-
-// Gives ends that meet one place, so that no pixel is left out between them, but each the depth of its own segment: a
-// clip may cut it there.
-void StrokeChain::unite(StrokeVertex& a, StrokeVertex& b) const {
-  const Vec3f place = (a.p + b.p) * 0.5f;
-  for (StrokeVertex* const end : {&a, &b})
-    end->p = style_.perspective ? place * (end->p.z / place.z) : Vec3f{place.x, place.y, end->p.z};
-}
-
-// Half a pixel at a depth, squared.
-float StrokeChain::halfPixel2(float z) const {
-  const RDRenderState& view = *context_.renderState;
-  z = std::min(z, -view.def.near);
-  return style_.perspective ? view.pixelTol[3] * z * z : view.pixelTol[1];
-}
-
-// Moves a point along the line of sight onto a plane.
-Vec3f StrokeChain::slideOnto(Vec3f p, Vec3f on, Vec3f normal) const {
-  const Vec3f sight = style_.perspective ? normalized(p) : Vec3f{0, 0, 1};
-  const float along = dot(sight, normal), off = dot(p - on, normal);
-  // Where the plane is seen almost from its side that place may lie anywhere, also behind the eye.
-  const bool isFar = std::abs(off) >= 4 * length(p - on) * std::abs(along);
-  return isFar ? p : p - sight * (off / along);
-}
-
-// Where a point is seen in the plane of a ribbon that faces the eye: what is measured there does not depend on how
-// steeply the line comes. Another ribbon follows the line.
-Vec3f StrokeChain::seenAt(const Node& node, Vec3f p) const {
-  return style_.facesEye ? slideOnto(p, node.p, node.eye) : p;
-}
+using Join = StrokeStyle::Join;
 
 StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& c) {
   Corner at{section(b, b.in), section(b, b.out)};
   const float cosine = dot(a.side, b.side), w = b.halfWidth, tip = w * (1 - cosine);
   const float shorter2 = std::min(dot(a.direction, a.direction), dot(b.direction, b.direction));
-  if (2 * tip * tip <= (1 + cosine) * halfPixel2(b.p.z) && w * tip < (1 + cosine) * shorter2) {
+  if (2 * tip * tip <= (1 + cosine) * sight_.halfPixel2(b.p.z) && w * tip < (1 + cosine) * shorter2) {
     // No join of so slight a turn could be seen: both segments end where their edges meet.
     const Vec3f out = (a.side + b.side) * (w / (1 + cosine));
     // The pattern goes on along the edge to the other corner: dashes stay square to the line.
@@ -79,73 +35,69 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     }
     return at;
   }
-  if (!(style_.anyJoin() || (a.isCurve && b.isCurve)) || cosine > 0.99996f) return at;
+  Join join = style_.joinAt(cosine);
+  if (join == Join::None && a.smooth && b.smooth) join = Join::Bevel;  // no corner, but two chords of a curve
+  if (join == Join::None || cosine > 0.99996f) return at;
 
   // The outer side is the one whose edges part.
   const size_t outer = dot(a.direction, b.side) > 0 ? 0 : 1, inner = 1 - outer;
   const StrokeVertex outerIn = at.end.side[outer], outerOut = at.start.side[outer];
   const StrokeVertex innerIn = at.end.side[inner], innerOut = at.start.side[inner];
+  const StrokeVertex outerBefore = corner(a, a.out, outer), outerBehind = corner(c, c.in, outer);
   const StrokeVertex innerBefore = corner(a, a.out, inner), innerBehind = corner(c, c.in, inner);
-  const OuterEdge edgeIn{outerIn, corner(a, a.out, outer)}, edgeOut{outerOut, corner(c, c.in, outer)};
-  const bool miters = style_.miterJoins && !(style_.bevelJoins && cosine < style_.miterCosine);
+  StrokeVertex centreIn, centreOut;
+  Vec3f bendIn = outerIn.p, bendOut = outerOut.p;
   float t, s;
-  const bool crosses = intersect(innerIn.p, innerBefore.p, innerOut.p, innerBehind.p, t, s);
+  const bool crosses = sight_.cross(innerIn.p, innerBefore.p, innerOut.p, innerBehind.p, t, s);
   if (!crosses && cosine < 0) {
     // Segments too short to give way keep their ends: the join fills what lies open between them.
-    const StrokeVertex centre = mix(outerIn, innerIn, 0.5f);
+    centreIn = centreOut = mix(outerIn, innerIn, 0.5f);
     const float bulge = w * std::tan(std::acos(std::max(cosine, -1.0f)) / 4) * 2 / 3;
-    if (style_.roundJoins)
-      joinRound(b, outerIn, outerOut, outerIn.p + normalized(b.p - seenAt(b, a.p)) * bulge,
-                outerOut.p - normalized(seenAt(b, c.p) - b.p) * bulge, centre, centre);
-    else if (miters)
-      joinMitred(b, edgeIn, edgeOut, centre, centre);
-    else
-      output_.triangle(outerIn, centre, outerOut);
-    return at;
-  }
-  if (!crosses) {
-    // A segment too short for its width: the edges are taken back by half of their overlap.
-    const auto back = [&](Vec3f edge) {
-      const float half = std::abs(dot(edge, innerIn.p - innerOut.p)) * 0.5f, whole = dot(edge, edge);
-      return whole > half ? half / whole : 0;
-    };
-    t = back(innerBefore.p - innerIn.p), s = back(innerBehind.p - innerOut.p);
-  }
-  StrokeVertex &endInner = at.end.side[inner], &startInner = at.start.side[inner];
-  endInner = mix(innerIn, innerBefore, t), startInner = mix(innerOut, innerBehind, s);
-  if (crosses) unite(endInner, startInner);
-  StrokeVertex centreIn = endInner, centreOut = startInner;
-
-  // The join does not reach further back than the line is wide. A mitre of a patterned line and a bevel of a dashed one
-  // do not at all: they belong to what lies at the corner.
-  const auto back = [&](const StrokeVertex& end, const StrokeVertex& from) {
-    return length(seenAt(b, end.p) - seenAt(b, from.p));
-  };
-  const float reach = std::max(back(endInner, innerIn), back(startInner, innerOut));
-  float share = cosine < 0 && reach > b.halfWidth ? b.halfWidth / reach : 1;
-  if (!style_.roundJoins && (miters || style_.fill == StrokeStyle::Fill::Dashes))
-    share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
-  const auto part = [&](const StrokeVertex& from, const StrokeVertex& to) {
-    return mix(from, to, style_.perspective ? inSpace(share, from.p.z, to.p.z) : share);
-  };
-  if (style_.roundJoins)
-    at.end.side[outer] = part(outerIn, mix(outerIn, edgeIn.from, t)),
-    at.start.side[outer] = part(outerOut, mix(outerOut, edgeOut.from, s));
-  if (share < 1) {
-    const auto middle = [&](const Vec3f* corners) { return mix(corner(b, corners, 0), corner(b, corners, 1), 0.5f); };
-    centreIn = part(middle(b.in), endInner), centreOut = part(middle(b.out), startInner);
-    unite(centreIn, centreOut);
-    output_.triangle(at.end.side[outer], endInner, centreIn);
-    output_.triangle(at.start.side[outer], centreOut, startInner);
-  }
-
-  if (style_.roundJoins) {
-    joinRound(b, at.end.side[outer], at.start.side[outer], outerIn.p, outerOut.p, centreIn, centreOut);
-  } else if (miters) {
-    joinMitred(b, edgeIn, edgeOut, centreIn, centreOut);
+    bendIn = bendIn - normalized(sight_.seenIn(b, a.p - b.p)) * bulge;
+    bendOut = bendOut - normalized(b.direction) * bulge;
   } else {
-    output_.triangle(outerIn, centreIn, outerOut);
+    const auto measured = [&](const StrokeVertex& to, const StrokeVertex& from) {
+      return sight_.seenIn(b, to).p - from.p;
+    };
+    if (!crosses) {
+      // A segment too short for its width: the edges are taken back by half of their overlap.
+      const auto back = [&](Vec3f edge) {
+        const float half = std::abs(dot(edge, innerIn.p - innerOut.p)) * 0.5f, whole = dot(edge, edge);
+        return whole > half ? half / whole : 0;
+      };
+      t = back(measured(innerBefore, innerIn)), s = back(measured(innerBehind, innerOut));
+    }
+    StrokeVertex &endInner = at.end.side[inner], &startInner = at.start.side[inner];
+    endInner = mix(innerIn, innerBefore, t), startInner = mix(innerOut, innerBehind, s);
+    if (crosses) sight_.unite(endInner, startInner);
+    centreIn = endInner, centreOut = startInner;
+
+    // The join does not reach further back than the line is wide. A mitre of a patterned line and a bevel of a dashed
+    // one do not at all: they belong to what lies at the corner.
+    const float reach = std::max(length(measured(endInner, innerIn)), length(measured(startInner, innerOut)));
+    float share = cosine < 0 && reach > b.halfWidth ? b.halfWidth / reach : 1;
+    if (join == Join::Mitre || (join == Join::Bevel && style_.fill == StrokeStyle::Fill::Dashes))
+      share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
+    if (join == Join::Round)
+      at.end.side[outer] = sight_.between(outerIn, mix(outerIn, outerBefore, t), share),
+      at.start.side[outer] = sight_.between(outerOut, mix(outerOut, outerBehind, s), share);
+    if (share < 1) {
+      const auto middle = [&](const Vec3f* corners) { return mix(corner(b, corners, 0), corner(b, corners, 1), 0.5f); };
+      centreIn = sight_.between(middle(b.in), endInner, share);
+      centreOut = sight_.between(middle(b.out), startInner, share);
+      sight_.unite(centreIn, centreOut);
+      output_.triangle(at.end.side[outer], endInner, centreIn);
+      output_.triangle(at.start.side[outer], centreOut, startInner);
+    }
   }
+
+  if (join == Join::Round)
+    joinRound(b, at.end.side[outer], at.start.side[outer], bendIn, bendOut, centreIn, centreOut);
+  else if (join == Join::Mitre)
+    joinMitred(b, {outerIn, sight_.seenIn(b, outerBefore)}, {outerOut, sight_.seenIn(b, outerBehind)}, centreIn,
+               centreOut);
+  else
+    output_.triangle(outerIn, centreIn, outerOut);
   return at;
 }
 
@@ -153,17 +105,14 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
 void StrokeChain::joinMitred(const Node& b, const OuterEdge& in, const OuterEdge& out, const StrokeVertex& centreIn,
                              const StrokeVertex& centreOut) {
   const auto extended = [&](const OuterEdge& edge, float limit) {
-    const Vec3f way = edge.corner.p - seenAt(b, edge.from.p);
-    const float whole = length(way), beyond = whole > 0 ? b.halfWidth * limit / whole : 0;
-    StrokeVertex tip = mix(edge.from, edge.corner, 1 + beyond);
-    tip.p = edge.corner.p + way * beyond;
-    return tip;
+    const float whole = length(edge.corner.p - edge.from.p);
+    return whole > 0 ? mix(edge.from, edge.corner, 1 + b.halfWidth * limit / whole) : edge.corner;
   };
   StrokeVertex tipIn = extended(in, style_.miterReachIn), tipOut = extended(out, style_.miterReachOut);
   float k, l;
-  const bool met = intersect(in.corner.p, tipIn.p, out.corner.p, tipOut.p, k, l);
+  const bool met = sight_.cross(in.corner.p, tipIn.p, out.corner.p, tipOut.p, k, l);
   if (met)
-    tipIn = mix(in.corner, tipIn, k), tipOut = mix(out.corner, tipOut, l), unite(tipIn, tipOut);
+    tipIn = mix(in.corner, tipIn, k), tipOut = mix(out.corner, tipOut, l), sight_.unite(tipIn, tipOut);
   else if (k == 0 || l == 0)
     tipIn = in.corner, tipOut = out.corner;
   // The whole tip belongs to the dash or gap at the corner.
@@ -175,21 +124,19 @@ void StrokeChain::joinMitred(const Node& b, const OuterEdge& in, const OuterEdge
   output_.triangle(tipOut, centreOut, out.corner);
 }
 
-// An arc around the corner, whose control points lie where the outer edges would meet.
-void StrokeChain::joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f cornerIn, Vec3f cornerOut,
+// An arc around the corner from one outer edge to the other. Its control points lie where lines through both bends
+// meet.
+void StrokeChain::joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f bendIn, Vec3f bendOut,
                             const StrokeVertex& centreIn, const StrokeVertex& centreOut) {
-  const auto flat = [&](Vec3f p) { return slideOnto(p, b.p, b.eye); };
-  from.p = seenAt(b, from.p), to.p = seenAt(b, to.p);
-  const Vec3f beyondIn = seenAt(b, cornerIn) * 2.0f - from.p, beyondOut = seenAt(b, cornerOut) * 2.0f - to.p;
+  from = sight_.seenIn(b, from), to = sight_.seenIn(b, to);
+  Vec3f first = bendIn * 2.0f - from.p, second = bendOut * 2.0f - to.p;
   float t, s;
-  Vec3f first = beyondIn, second = beyondOut;
-  if (intersect(from.p, beyondIn, to.p, beyondOut, t, s)) first = second = from.p + (beyondIn - from.p) * t;
-  from.p = flat(from.p), to.p = flat(to.p);
-  if (output_.sendsPaths()) return output_.path({'m', 'c', 'l'}, {from.p, flat(first), flat(second), to.p, centreIn.p});
+  if (sight_.cross(from.p, first, to.p, second, t, s)) first = second = from.p + (first - from.p) * t;
+  if (output_.sendsPaths()) return output_.path({'m', 'c', 'l'}, {from.p, first, second, to.p, centreIn.p});
 
   StrokeVertex control1 = mix(from, to, 1 / 3.0f), control2 = mix(from, to, 2 / 3.0f);
-  control1.p = flat(first), control2.p = flat(second);
-  fan({from, control1, control2, to}, centreIn, centreOut, halfPixel2(centreIn.p.z), 0);
+  control1.p = first, control2.p = second;
+  fan({from, control1, control2, to}, centreIn, centreOut, sight_.halfPixel2(centreIn.p.z), 0);
 }
 
 void StrokeChain::fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, const StrokeVertex& c1, float tolerance,
@@ -219,11 +166,13 @@ void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
   if (!style_.anyCap() || style_.isGap(at.u / at.q + (atStart ? 1e-4f : -1e-4f))) return;
   // One half width beyond the end, along both edges, so that a tapered line goes on tapering.
   const Vec3f *near = atStart ? at.out : at.in, *far = atStart ? neighbour.in : neighbour.out;
-  const Vec3f back = cross(at.side, at.eye) * (atStart ? -at.halfWidth : at.halfWidth);
-  const Vec3f line = at.p - seenAt(at, neighbour.p);
-  const float n = dot(line, line), f = n > style_.tolerance2 ? dot(line, back) / n : 0;
-  StrokeVertex p[4] = {corner(at, near, 0), corner(neighbour, far, 0), corner(neighbour, far, 1), corner(at, near, 1)};
-  for (const size_t i : {1, 2}) p[i].p = seenAt(at, p[i].p), p[i] = mix(p[3 * (i - 1)], p[i], f);
+  const Vec3f beyond = cross(at.side, at.eye) * (atStart ? at.halfWidth : -at.halfWidth);
+  const Vec3f line = sight_.seenIn(at, neighbour.p - at.p);
+  const float n = dot(line, line), f = n > style_.tolerance2 ? dot(line, beyond) / n : 0;
+  const auto extended = [&](size_t side) {
+    return mix(corner(at, near, side), sight_.seenIn(at, corner(neighbour, far, side)), f);
+  };
+  const StrokeVertex p[] = {corner(at, near, 0), extended(0), extended(1), corner(at, near, 1)};
 
   if (!style_.roundCaps || (!output_.sendsPaths() && (style_.pointedCaps || style_.squareCaps))) {
     const StrokeVertex tip = mix(p[1], p[2], 0.5f);

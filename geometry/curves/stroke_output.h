@@ -11,19 +11,10 @@
 #include "base/vertex_arena.h"
 #include "geometry/curves/soft_area.h"
 #include "geometry/curves/stroke_outline.h"
+#include "geometry/curves/stroke_sight.h"
 #include "geometry/curves/stroke_style.h"
 
 struct RDDrawContext;
-
-// A point of a ribbon in view coordinates, as the style stretches them. u / q is its place along the pattern, v / q its
-// place across the line.
-struct StrokeVertex {
-  Vec3f p;
-  float u = 0, v = 0, q = 0;
-};
-inline StrokeVertex mix(const StrokeVertex& a, const StrokeVertex& b, float t) {
-  return {a.p + (b.p - a.p) * t, a.u + (b.u - a.u) * t, a.v + (b.v - a.v) * t, a.q + (b.q - a.q) * t};
-}
 
 class StrokeOutput {
  public:

@@ -114,6 +114,12 @@ float stretchOf(const RDDrawContext& context) {
 LineMeasure::LineMeasure(const RDDrawContext& context)
     : worldWidths(context.symbology->flags & symb::WorldWidth), stretch(stretchOf(context)) {}
 
+StrokeStyle::Join StrokeStyle::joinAt(float cosine) const {
+  if (roundJoins) return Join::Round;
+  if (miterJoins && !(bevelJoins && cosine < miterCosine)) return Join::Mitre;
+  return bevelJoins ? Join::Bevel : Join::None;
+}
+
 bool StrokeStyle::isGap(float period) const {
   if (fill != Fill::Dashes) return false;
   const float share = period - std::floor(period);

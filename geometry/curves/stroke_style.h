@@ -39,6 +39,8 @@ struct StrokeStyle {
   float miterCosine = -0.5f, miterReachIn = 0, miterReachOut = 0;
   bool squareCaps = false, pointedCaps = false, roundCaps = false;
   bool anyJoin() const { return roundJoins || miterJoins || bevelJoins; }
+  enum class Join { None, Bevel, Mitre, Round };
+  Join joinAt(float cosine) const;  // of the turn
   bool anyCap() const { return squareCaps || pointedCaps || roundCaps; }
 
   // Along the line a vertex has u and q: u / q counts the periods of its pattern.

@@ -170,6 +170,40 @@ TEST(WorldWidth, IsNeverTooThinToBeSeenAtAnAngle) {
   }
 }
 
+// A ramp, seen in a view that hardly looks down on it.
+TEST(WorldWidth, ShowsHoweverLittleOneLooksDownOnIt) {
+  const double up[] = {0, 0, 1}, ramp[] = {-50, -30, -20, 40, -30, -10, 40, 30, 0, -40, 30, 15, -40, -10, 25};
+  for (const double pitch : {0.001, 0.003, 0.01}) {
+    const double ahead[] = {0.65, 0.76, -pitch}, eye[] = {-78, -91.2, 120 * pitch};
+    BoundView bound(160, 120);
+    rd_defineCamera(bound.view, eye, ahead, up, -80, 80, -60, 60, 50, 190, 120, 0);
+    bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 4, 4, 0, 0, 0), [&](RDElement* e) { rd_addLineStrip(e, 5, ramp); });
+    const Picture picture = bound.paint();
+    for (int y = 60 - 24; y < 60 + 19; ++y) {
+      int ink = 0;
+      for (int x = 0; x < 160; ++x) ink += picture.at(x, y) < 0xC0C0C0;
+      EXPECT_GT(ink, 0) << pitch << ' ' << y;
+    }
+  }
+}
+
+// A handrail whose corners lie at the height of the eye, from where the plane of its ribbon is a line.
+TEST(WorldWidth, StaysInItsPlaceAtTheHeightOfTheEye) {
+  const double eye[] = {0, 0, 1.7}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1};
+  for (int step = -5; step <= 5; ++step) {
+    const double high = 1.7 + step * 0.002, rail[] = {-4, 6, 0.5, -1, 5, high, 1.5, 7, high, 4, 5.5, 3};
+    BoundView bound(200, 150);
+    rd_defineCamera(bound.view, eye, ahead, up, -0.8, 0.8, -0.6, 0.6, 0.1, 200, 1, 1);
+    bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 0.2, 0.2, 0, 0, 0),
+                  [&](RDElement* e) { rd_addLineStrip(e, 4, rail); });
+    const Picture picture = bound.paint();
+    int beside = 0;  // it rises from the left to the middle, runs level, and rises to the right
+    for (int y = 0; y < 150; ++y)
+      for (int x = 0; x < 200; ++x) beside += (x < 110 ? y < 67 : y > 83) && picture.at(x, y) != 0xFFFFFF;
+    EXPECT_EQ(beside, 0) << step;
+  }
+}
+
 // Their joints take more off a segment than it is long.
 TEST(Lines, AreWholeBetweenSharpCorners) {
   constexpr double half = 9.5;
@@ -262,6 +296,73 @@ TEST(Lines, AreWholeWithFinishesWhereTheirPlanePassesCloseToTheEye) {
   EXPECT_GE(inkWith(15), plain);
 }
 
+// What is drawn along a line that has a cap but no join: chords of a curve part nowhere, corners do.
+TEST(Lines, WithoutAJoinAreOpenAtCornersAlone) {
+  rd_defineLineFinishes(15, 4, 0, 0);
+  const double middle[] = {50, 50, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0},
+               corner[] = {20, 120, 0, 80, 120, 0, 80, 180, 0};
+  BoundView bound(100, 200);
+  bound.element(rd_defineMatSymbExt(0, 0, 16, 0, 0, 0, 0, 15, 0),
+                [&](RDElement* e) { rd_addArc(e, middle, x, y, 20, 40, 0.2, 5.9), rd_addLineStrip(e, 3, corner); });
+  const Picture picture = bound.paint();
+  for (double t = 0.3; t < 6; t += 0.01) {
+    const Vec2d across =
+        Vec2d{40 * std::cos(t), 20 * std::sin(t)} * (1 / std::hypot(40 * std::cos(t), 20 * std::sin(t)));
+    const Vec2d p = Vec2d{50 + 20 * std::cos(t), 50 + 40 * std::sin(t)} + across * 6.5;
+    EXPECT_LT(picture.at(int(p.x), int(p.y)), 0x808080u) << t;
+  }
+  EXPECT_EQ(picture.at(85, 115), 0xFFFFFFu);
+}
+
+// Widths in pixels, and all that is made of them at ends and turns, are those of the picture.
+TEST(Lines, LookTheSameHoweverDeepTheirPointsLie) {
+  const double eye[] = {100, 75, -300}, ahead[] = {0, 0, 1}, up[] = {0, -1, 0};
+  const std::vector<Vec2d> ways[] = {{{20, 20}, {120, 30}, {110, 110}, {30, 120}, {190, 60}, {180, 140}},
+                                     {{20, 60}, {170, 60}, {30, 90}}};
+  for (const int style : {1, 2, 4})  // of ends and turns
+    for (const bool perspective : {false, true})
+      for (const std::vector<Vec2d>& way : ways) {
+        rd_defineLineFinishes(15, style, style, 2);
+        const auto paint = [&](double steep) {
+          BoundView bound(200, 150);
+          rd_defineCamera(bound.view, eye, ahead, up, -100, 100, -75, 75, 10, 2000, 300, perspective);
+          std::vector<Vec3d> points;
+          for (const Vec2d p : way) {
+            const double z = points.size() % 2 ? steep : -steep, k = perspective ? 1 + z / 300 : 1;
+            points.push_back({100 + (p.x - 100) * k, 75 + (p.y - 75) * k, z});
+          }
+          bound.element(rd_defineMatSymbExt(0, 0, 12, 0, 0, 0, 0, 15, 0),
+                        [&](RDElement* e) { rd_addLineStrip(e, int32_t(points.size()), &points[0].x); });
+          return bound.paint();
+        };
+        const Picture level = paint(0);
+        for (const double steep : {-200, 200}) {
+          const Picture picture = paint(steep);
+          int others = 0;
+          for (size_t i = 0; i < picture.pixels.size(); ++i)
+            others += std::abs(int(picture.pixels[i] & 255) - int(level.pixels[i] & 255)) > 100;
+          EXPECT_LT(others, 15) << style << (perspective ? " in perspective " : " ") << way.size() << ' ' << steep;
+        }
+      }
+}
+
+TEST(Lines, AreAsWideAtTheBorderOfAPerspectiveViewAsInItsMiddle) {
+  const double eye[] = {100, 100, -100}, ahead[] = {0, 0, 1}, up[] = {0, -1, 0};  // 90 degrees across
+  rd_defineLineFinishes(15, 0, 4, 1);
+  for (const double y : {100.0, 180.0}) {
+    const double line[] = {20, y, 0, 180, y, 0};
+    BoundView bound(200, 200);
+    rd_defineCamera(bound.view, eye, ahead, up, -100, 100, -100, 100, 1, 500, 100, 1);
+    bound.element(rd_defineMatSymbExt(0, 0, 16, 0, 0, 0, 0, 15, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    const Picture picture = bound.paint();
+    for (const int x : {30, 100}) {
+      double width = 0;
+      for (int row = 0; row < 200; ++row) width += 1 - (picture.at(x, row) & 255) / 255.0;
+      EXPECT_NEAR(width, 16.8, 0.5) << x << ' ' << y;
+    }
+  }
+}
+
 // Those of one element are painted together, but not joined where they meet.
 TEST(Lines, LookTheSameInOneElementAsEachInItsOwn) {
   constexpr size_t lines = 250;
@@ -297,19 +398,23 @@ TEST(Lines, WithoutLengthAreDots) {
   }
 }
 
-// It repeats after the width of the line, from wherever that is seen.
+// It repeats after the width of the line, from wherever that is seen, and goes on over the ends.
 TEST(LineTexture, KeepsItsShapeInPerspective) {
-  std::vector<uint8_t> grey(64, 255);
+  std::vector<uint8_t> grey(64);
   for (size_t i = 0; i < 64; ++i) grey[i] = i % 8 < 4 ? 0 : 255;
   rd_defineTexture(8, nullptr, 8, 8, 0, 4, grey.data());
-  rd_setLineTexture(3, 8);
-  const double eye[] = {128, 24, -400}, ahead[] = {0, 0, 1}, up[] = {0, -1, 0}, ends[] = {10, 24, 0, 240, 24, 0};
-  for (const int perspective : {0, 1}) {
-    BoundView bound(256);
-    rd_defineCamera(bound.view, eye, ahead, up, -128, 128, -24, 24, 100, 1000, 400, perspective);
-    bound.element(rd_defineMatSymbExt(0, 0, 22, 0, 0, 0, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
-    EXPECT_NEAR(double(dashesInRow(bound.paint(), 24)), 230 / 22.8, 1) << perspective;
-  }
+  rd_setLineTexture(3, 8), rd_defineLineFinishes(3, 1, 1, 0);
+  const double eye[] = {128, 24, -400}, ahead[] = {0, 0, 1}, up[] = {0, -1, 0};
+  for (const int perspective : {0, 1})
+    for (const double deep : {0, 200}) {
+      const double k = perspective * deep / 400,
+                   ends[] = {128 - 103 * (1 - k), 24, -deep, 128 + 97 * (1 + k), 24, deep};
+      BoundView bound(256);
+      rd_defineCamera(bound.view, eye, ahead, up, -128, 128, -24, 24, 100, 1000, 400, perspective);
+      bound.element(rd_defineMatSymbExt(0, 0, 22, 0, 0, 0, 0, 3, 0),
+                    [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+      EXPECT_NEAR(double(dashesInRow(bound.paint(), 24)), 200 / 22.8 + 1, 1) << perspective << ' ' << deep;
+    }
 }
 
 // Only one half of it is seen, and nothing at the other side of the line.
