@@ -226,7 +226,7 @@ bool setRasterClip(RDRenderState& state, bool on) {
   if (!context.glib || !context.fx || context.locate.mode || context.vectorMode || context.meterPass ||
       context.drawingClipMask || !clip.rangeMode())
     return false;
-  // Volumes of shadows are cut with planes: what is cut in another way would lie in its own shadow.
+  // Planes cut the volumes of shadows: what is cut in another way would lie in its own one.
   if (context.lineOrder != LineOrder::AsDrawn) return false;
   const Restore mode(clip.clipMode, uint32_t(Visibility::Crossing));
   const Restore none(context.element, nullptr);  // it holds for all under the clip, however far they reach

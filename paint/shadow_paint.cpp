@@ -109,7 +109,7 @@ int32_t paintWithShadows(const Paint& paint) {
   const size_t times = context.glib->lightsInMerge() ? 1 : countCasting(context.lights.head()) + 1;
   const Restore share(view.renderState.lightShare, 1 / float(times));
   const Restore lines(context.lineOrder, LineOrder::AfterLight);
-  leaveClips(view);  // that of what was measured before may be cut out pixel by pixel
+  leaveClips(view);  // one of what was only measured may be cut out pixel by pixel
   paint.walk().frontLayer = 0, paint.walk().followsLines = false;
   const DisplayEntry* painted = nullptr;
   const auto elements = [&] {

@@ -42,8 +42,8 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   const double scale = state.def.perspective ? -double(state.def.distance) / v.z : 1.0;
   const ViewDefinition& box = inner.def;
   const double w = inner.viewletSize[0] * scale;
-  const double asked = w * (double(box.yMax) - box.yMin) / (double(box.xMax) - box.xMin);  // by its own view
-  const double h = inner.viewletSize[1] > 0 ? inner.viewletSize[1] * scale : asked;
+  const double steepness = (double(box.yMax) - box.yMin) / (double(box.xMax) - box.xMin);  // of its own view
+  const double h = inner.viewletSize[1] > 0 ? inner.viewletSize[1] * scale : w * steepness;
   const double ox = w * box.xMin / (double(box.xMin) - box.xMax);
   const double oy = h * box.yMin / (double(box.yMin) - box.yMax);
   Vec2d middle = {ox - w / 2 + v.x * scale, oy - h / 2 + v.y * scale};

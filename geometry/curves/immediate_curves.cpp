@@ -166,7 +166,8 @@ template <class Record>
 void displayArc(RDView* handle, const std::optional<ConicArc>& arc, int32_t fill, Record record) {
   RDView* const view = target(handle);
   if (!view || !arc) return;
-  const bool filled = fill || (arc->whole && !view->renderState.wireframeDisplay);  // which alone heeds the word
+  // A whole ellipse is an area in all displays but wireframe, whatever the host says.
+  const bool filled = fill || (arc->whole && !view->renderState.wireframeDisplay);
   Vec3d origin;
   displayNow(
       view, {&PassSwitches::line, filled ? &PassSwitches::fill : nullptr},

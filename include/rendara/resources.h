@@ -96,11 +96,11 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 /* Up to 16 pairs of lengths, dash and gap, in pixels, or in units of the world for lines with world widths. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 /* Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open beside a cap. Without
-   either a line has no finishes: its turns are filled, unless it is wide and has dashes or a texture, or a width in
-   units: give that a join. A mitre is cut off where it would reach farther than at a turn by `limit_angle`, in radians,
-   at most 2.1: pass that for the longest. A round join is a soft curve, at sharp turns flatter than a circle: where it
-   counts put a round dot there. Smooth transparent lines with finishes have one colour; others are darker where they
-   lie over themselves, as between short segments. */
+   either a line has no finishes: its turns are filled, unless it is wide and has dashes, a texture, or both an extended
+   symbology and a width in units: give that a join. A mitre is cut off where it would reach farther than at a turn by
+   `limit_angle`, in radians, at most 2.1: pass that for the longest. A round join is a soft curve, at sharp turns
+   flatter than a circle: where it counts put a round dot there. Smooth transparent lines with finishes have one colour;
+   others are darker where they lie over themselves, as between short segments. */
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 /* A texture that is as high as the line is wide, and repeats along it. */
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);

@@ -354,4 +354,75 @@ TEST(RasterClip, LooksLikeTheCutWithPlanes) {
   }
 }
 
+struct RasterClips {
+  RasterClips() { setenv("RD_RASTERCLIP", "1", 1); }
+};
+// Strips side by side from x = 10 to 50 and above y = 40, with more planes than are cut with.
+struct StripScene : RasterClips, Scene {
+  Definition strips;
+  StripScene() {
+    for (double x = 10; x < 50; x += 2.5) strips.add({{1, 0, 0, x, true}, {-1, 0, 0, -x - 2.5, true}, {0, -1, 0, -40}});
+    rd_defineTransClip(view, 1, 0, unturned, 0, strips.host());
+    rd_pushTransClip(view, 1);
+  }
+};
+
+TEST(RasterClip, HoldsForAllUnderItHoweverLittleComesFirst) {
+  StripScene scene;
+  scene.square(blue, 30, 30, 5);
+  const double across[] = {0, 20, 0, 64, 20, 0};
+  rd_defineLineFinishes(1, 4, 4, 2);
+  scene.element(rd_defineMatSymbExt(red, red, 6, 0, 0, 0, 0, 1, 0),
+                [&](RDElement* e) { rd_addLineStrip(e, 2, across); });
+  const Picture picture = scene.paint();
+  for (const int x : {0, 9, 51, 63}) EXPECT_EQ(picture.at(x, 20), seenWhite) << x;
+  for (const int x : {11, 25, 49}) EXPECT_EQ(picture.at(x, 20), seenRed) << x;
+}
+
+TEST(RasterClip, LeavesToPlanesWhatIsSeenInPerspective) {
+  StripScene scene;
+  const double eye[] = {32, 24, -100}, ahead[] = {0, 0, 1}, up[] = {0, -1, 0};
+  rd_defineCamera(scene.view, eye, ahead, up, -32, 32, -24, 24, 10, 500, 100, 1);
+  scene.square(red, 0, 0, 64);
+  const Picture picture = scene.paint();
+  EXPECT_NEAR(double(picture.count(seenRed)), 40 * 40, 60);
+}
+
+TEST(RasterClip, LeavesRoundThingsTheirLight) {
+  StripScene scene;
+  const float bright[] = {1, 1, 1};
+  const double ahead[] = {0.3, 0.2, -1}, middle[] = {30, 22, 0}, a[] = {1, 0, 0}, b[] = {0, 0, 1};
+  const double eye[] = {32, 24, 100}, into[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(scene.view, eye, into, up, -32, 32, -24, 24, 10, 500, 100, 0);
+  rd_viewPhong(scene.view, 0, 0);
+  rd_addSolarLight(scene.view, bright, ahead);
+  scene.element(rd_defineMatSymb(red, red, 1, 0),
+                [&](RDElement* e) { rd_addSphere(e, b, a, middle, 14, nullptr, nullptr); });
+  const Picture picture = scene.paint();
+  int dark = 0;
+  for (int y = 20; y < 32; ++y)
+    for (int x = 24; x < 36; ++x) dark += picture.at(x, y) < 0x500000;
+  EXPECT_EQ(dark, 0);
+}
+
+// All of them pass through the middle of the view, where only rounding tells them apart.
+TEST(Clips, SidesThatPiecesShareAreNoEdges) {
+  for (const double turn : {0.0, 0.1, 0.5, 0.8, 1.3}) {
+    Scene scene;
+    rd_viewRasterHLine(scene.view, 0, 1);
+    Definition wedges;
+    for (int i = 0; i < 3; ++i) {
+      const double from = turn + i * 2 * M_PI / 3, to = turn + (i + 1) * 2 * M_PI / 3;
+      const Vec2d a{-std::sin(from), std::cos(from)}, b{std::sin(to), -std::cos(to)};
+      wedges.add({{a.x, a.y, 0, a.x * 32 + a.y * 24, true}, {b.x, b.y, 0, b.x * 32 + b.y * 24, true}});
+    }
+    rd_defineTransClip(scene.view, 1, 0, unturned, 0, wedges.host());
+    rd_pushTransClip(scene.view, 1);
+    scene.square(red, 0, 0, 64);
+    const Picture picture = scene.paint();
+    for (int y = 14; y < 34; ++y)
+      for (int x = 22; x < 42; ++x) ASSERT_EQ(picture.at(x, y), seenRed) << turn << ' ' << x << ' ' << y;
+  }
+}
+
 }  // namespace

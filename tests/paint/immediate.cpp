@@ -51,6 +51,20 @@ TEST_F(Immediate, drawsElementsAndGeometryAtOnce) {
   EXPECT_EQ(scene.paint().count(seenWhite), 64u * 48u) << "none of it was kept";
 }
 
+TEST_F(Immediate, discsAreFilledInAllDisplaysButWireframe) {
+  const double middle[] = {32, 24, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+  for (const uint32_t colour : {red, halfRed})
+    for (const bool smooth : {true, false}) {
+      smooth ? rd_viewSmooth(scene.view, 0, 0) : rd_viewWireframe(scene.view, 0, 0);
+      open();
+      rd_setViewMatSymb(scene.view, rd_defineMatSymb(0, colour, 1, 0), 0);
+      rdi_displayArcEllipse(scene.view, 0, middle, nullptr, x, y, 15, 15, nullptr, nullptr, 0);
+      rdi_showTransparent(scene.view);
+      close();
+      EXPECT_EQ(scene.at(32, 24) != seenWhite, smooth) << colour;
+    }
+}
+
 // A list without depth shows hatches in their order, without an outline.
 TEST_F(Immediate, hiddenLineDisplayMarksWhatOthersLeaveAlone) {
   const double corners[] = {5, 5, 0, 35, 5, 0, 35, 35, 0, 5, 35, 0}, hidden[] = {5, 20, 5, 35, 20, 5};

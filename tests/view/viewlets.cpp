@@ -96,6 +96,15 @@ TEST(Viewlets, FollowTheirPointInEveryView) {
   EXPECT_NEAR(place.y + place.h / 2.0, 48 - 24 * 4 / 3.0, 1);
 }
 
+TEST(Viewlets, WithoutAHeightAreAsHighAsTheirViewAsksForAroundTheirPoint) {
+  WithViewlet scene;
+  const double middle[] = {32, 24, 0};
+  const float paper[] = {0, 1, 0};
+  rd_attachViewlet(scene.view, scene.viewlet, middle, 20, 0, nullptr, paper);
+  scene.paint();
+  EXPECT_EQ(scene.viewlet->renderState.viewport, (Rect{22, 16, 20, 16}));
+}
+
 TEST(Viewlets, CutTheirElementsOnPlots) {
   WithViewlet scene;
   scene.squareInside(red, -10, -10, 50);

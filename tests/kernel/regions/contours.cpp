@@ -53,7 +53,7 @@ TEST(Contours, ArcsThatGoOnBecomeOne) {
   add(contours, 2, quarter);
 
   second.start = M_PI / 2, second.sweep = -1.6 * M_PI;
-  EXPECT_FALSE(contours.continuesArc(second)) << "both have more than a whole turn";
+  EXPECT_FALSE(contours.continuesArc(second)) << "both are more than a whole turn";
   add(contours, 2, quarter);
 
   second.start = M_PI / 2, second.centre.x = 1e-9;
