@@ -219,10 +219,13 @@ void rd_addTorus(RDElement* element, const double* profileAxisA, const double* p
     if (!p) return;
   const bool round = pathRadiusA == 0 || pathRadiusB == 0;  // the path is led through the profile anyway
   // Both sides of a flat profile would lie in one place, and show their edges there.
-  const double least = 1e-4 * std::max(std::fabs(profileRadiusA), std::fabs(profileRadiusB));
-  const auto wide = [=](double radius) { return std::fabs(radius) < least ? least : radius; };
-  const TorusInput input{vec(profileAxisA) * wide(profileRadiusA),
-                         vec(profileAxisB) * wide(profileRadiusB),
+  const Vec3d a = vec(profileAxisA) * profileRadiusA, b = vec(profileAxisB) * profileRadiusB;
+  const double least = 1e-4 * std::max(length(a), length(b));
+  const auto wide = [=](Vec3d half, const double* along) {
+    return length(half) < least ? normalized(vec(along)) * least : half;
+  };
+  const TorusInput input{wide(a, profileAxisA),
+                         wide(b, profileAxisB),
                          vec(profileCentre),
                          vec(pathAxisA) * (round ? 1 : pathRadiusA),
                          vec(pathAxisB) * (round ? 1 : pathRadiusB),

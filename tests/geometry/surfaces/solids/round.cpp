@@ -211,10 +211,10 @@ TEST(Torus, LooksLikeItsSurface) {
 
 // Both its sides lie in one place: each would have the other's edges.
 TEST(Torus, IsAPlainBandWhenItsProfileIsFlat) {
-  const Vec3d centre{80, 80, 0}, start = centre + tilted * 45.0;
+  const Vec3d centre{80, 80, 0}, start = centre + tilted * 45.0, half = across * 15.0;
   const auto lines = [&](double width) {
     const Picture band = paintSolid({"", rd_viewSmooth, true, false, nullptr, 1}, [&](RDElement* e) {
-      rd_addTorus(e, &tilted.x, &across.x, &start.x, width, 15, &tilted.x, &down.x, &centre.x, 45, 45, nullptr, 5, 1);
+      rd_addTorus(e, &tilted.x, &half.x, &start.x, width, 1, &tilted.x, &down.x, &centre.x, 45, 45, nullptr, 5, 1);
     });
     return double(band.count(0xC00000));
   };
