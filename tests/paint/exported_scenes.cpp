@@ -878,6 +878,23 @@ TEST(ExportedScenes, BordersKeepTheirTextureAroundFills) {
   }
 }
 
+// The textured area comes once more, right before the photo.
+TEST(ExportedScenes, APhotoStaysInFrontWhereWhatLiesBehindItIsSentAgain) {
+  defineTexel(1, 0xFF804020), defineTexel(2, 0xFF00C000);
+  Drawing crossing(240, 180);
+  const double eye[] = {60, -90, 70}, ahead[] = {-60, 90, -70}, up[] = {0, 0, 1};
+  rd_defineCamera(crossing.view, eye, ahead, up, -100, 100, -75, 75, 10, 500, 130, 0);
+  crossing.area(0, 1, {-15, -21, -1, 15, -21, -27, 15, 20, -42, -15, 20, -16});
+  crossing.element(rd_defineMatSymb(0, 0x0080C0, 1, 0), [](RDElement* e) {
+    const double area[] = {-56, 17, 18, -3, 17, 6, -3, 60, 29, -56, 60, 41};
+    const double photo[] = {-20, -5, 20, 26, -5, 40, -20, 44, 56, 26, 44, 76};
+    const uint32_t texture = 2;
+    rd_addShape(e, 4, area, 1), rd_addMosaic(e, 1, 1, &texture, photo);
+  });
+  crossing.area(0x808040, 0, {-30, 7, -11, 20, 7, -21, 20, 35, -53, -30, 35, -42});
+  crossing.expectSameExport("photo", [&] { rd_viewSmooth(crossing.view, 0, 4 | 8 | 32); });
+}
+
 // Only wireframe display leaves it out.
 TEST(ExportedScenes, ShapesWithoutAFillWearTheirTexture) {
   std::vector<uint8_t> stripes;
