@@ -261,11 +261,10 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   }
   if (symbology.flags & symb::Light) return codes;
   if (symbology.flags & symb::Blank) {  // all of it has one colour
-    const float alpha =
-        hidesBackground(context) || (view.hiddenLineDisplay && !overridden) ? 1 : 1 - symbology.fillRgba[3];
-    if (alpha >= 0.99f) return codes;
-    codes.text = codes.line = codes.fill = view.sortsGlass() ? 1 : 2;
-    codes.lineAlpha = codes.fillAlpha = alpha;
+    float colour[4];
+    if (!resolveFillColour(context, colour, nullptr)) return codes;
+    codes.text = codes.line = codes.fill = passOfGlass(view);
+    codes.lineAlpha = codes.fillAlpha = colour[3];
     return codes;
   }
   if (context.stencilDrawState) {
@@ -294,9 +293,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
     codes.fillAlpha = codes.fillAlpha < view.hiddenLineOpacity && !seesThrough ? 0.0f : 1.0f;
     return codes;
   }
-  if (codes.fillAlpha < 0.99f) codes.fill = view.sortsGlass() || context.meterPass ? 1 : 2;
+  if (codes.fillAlpha < 0.99f) codes.fill = context.meterPass ? 1 : passOfGlass(view);
   if (!edgeColours) codes.lineAlpha = 1 - symbology.lineRgba[3];
-  if (codes.lineAlpha < 0.99f) codes.line = codes.text = view.sortsGlass() ? 1 : 2;
+  if (codes.lineAlpha < 0.99f) codes.line = codes.text = passOfGlass(view);
   // The lines of a drawing show where the face itself does not.
   if (fill && fill->colorBlock && (view.wireframeDisplay || (seesThrough && codes.fillAlpha < 0.003f)))
     codes.fillAlpha = codes.lineAlpha, codes.fill = codes.line;

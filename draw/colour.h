@@ -26,6 +26,8 @@ struct Transparency {
   bool highlighted = false;
   int32_t text = 0, line = 0, fill = 0, boundary = 0;
 };
+// That of what one sees through.
+inline int32_t passOfGlass(const RDRenderState& view) { return view.sortsGlass() ? 1 : 2; }
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material);
 // Whether the normals between the corners of faces count: those of pixels that are lit, and of places that are located.
 bool blendsNormals(const RDDrawContext& context);

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int32_t partsDiffer = -16;
-constexpr int32_t softPass = 1, transparentPass = 2;
+constexpr int32_t softPass = 1;
 constexpr float invisible = 0.003f;  // below this opacity nothing is drawn
 
 // The material that says how transparent a fill is.
@@ -121,7 +121,7 @@ bool waitsLikeGlass(const RDDrawContext& context, Role role, const TextureRecord
   // These are as transparent as the fill colour, where a material says so of lit faces.
   float tint[4];
   const bool isTinted = role == Role::Mosaic || role == Role::ColouredMesh;
-  if (isTinted && !view.view2d && resolveFillColour(context, tint, nullptr, nullptr, nullptr, true)) return true;
+  if (isTinted && resolveFillColour(context, tint, nullptr, nullptr, nullptr, true)) return true;
   if (!picture || picture->alphaMode != seenThrough || !view.phongDisplay) return false;
   const LightRecord* light = context.lights.head();
   while (light && !light->castsShadows) light = light->next;
@@ -135,9 +135,9 @@ int32_t passOfFill(const RDDrawContext& context, Role role, const TextureRecord*
                            context.meterPass || context.requestedState & state::ConstantColour;
   if (comesAtOnce || !waitsLikeGlass(context, role, picture)) return fill;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, false));
-  if (codes.fill >= transparentPass || codes.fillAlpha < invisible) return fill;
-  const uint32_t now = context.deferredPass;
-  return now == transparentPass ? 1 : now ? 0 : -transparentPass;
+  const int32_t glass = passOfGlass(*context.renderState), now = int32_t(context.deferredPass);
+  if (codes.fill >= glass || codes.fillAlpha < invisible) return fill;
+  return now == glass ? 1 : now ? 0 : -glass;
 }
 
 float transparencyOf(const RDDrawContext& context, Role picture) {
@@ -227,9 +227,9 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
   if (pass.raster < 0 || (alone && passKind == PassKind::Overlay)) return 1;
   if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it
-  const bool sorts = renderState->sortsGlass();
-  int32_t code = texture->alphaMode && sorts ? 1 : texture->alphaMode;
-  if (transparencyOf(*this, role) > 0.01f) code = sorts ? 1 : 2;
+  const int32_t glass = passOfGlass(*renderState);
+  int32_t code = std::min<int32_t>(texture->alphaMode, glass);
+  if (transparencyOf(*this, role) > 0.01f) code = glass;
   if (requestedState & state::Override && renderState->highlightToOverlay) code = 3;
   if (code == static_cast<int32_t>(deferredPass)) return 1;
   return deferredPass ? 0 : -code;

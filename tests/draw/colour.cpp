@@ -183,6 +183,7 @@ TEST_F(Colour, transparencyChoosesThePass) {
     bool sorted, highlight;
     int32_t text, lineCode, fillCode, boundary;
     float lineAlpha, fillAlpha;
+    uint32_t flags = 0;
   };
   const Case cases[] = {
       {"opaque", red, blue, false, false, 1, 0, 0, 1, 1, 1},
@@ -190,10 +191,12 @@ TEST_F(Colour, transparencyChoosesThePass) {
       {"sorted fill", red, blue | 77u << 24, true, false, 1, 0, 1, 1, 1, 0.698f},
       {"line", red | 51u << 24, blue, false, false, 2, 2, 0, 1, 0.8f, 1},
       {"highlighted", red, blue, false, true, 3, 3, 3, 3, 1, 1},
+      {"blank", red, blue | 77u << 24, false, false, 2, 2, 2, 0, 0.698f, 0.698f, symb::Blank},
+      {"blank, as the paper", red, blue | 77u << 24, false, false, 0, 0, 0, 0, 1, 1, symb::Blank | symb::BlankMerged},
   };
   state.highlightToOverlay = true;
   for (const Case& c : cases) {
-    colours(c.line, c.fill);
+    colours(c.line, c.fill, c.flags);
     state.view2d = c.sorted;
     context.requestedState = c.highlight ? uint32_t(state::Override) : 0;
     const Transparency t = transparencyCodes(context, nullptr);
