@@ -32,6 +32,9 @@ constexpr float rounding = 0x1p-21f;  // of depths, as a part of them
 constexpr int margin = 16;            // pixels around a part of a picture in which its lines, up to 25 wide, ask
 constexpr int marginOverGlass = 3;    // the same in displays without edges, where each pixel of a wide line asks
 
+// By how much two draws of one plane may find another depth there, for depths like this one. Many draws have the same.
+inline float roundingAround(float depth) { return std::ldexp(2 * rounding, std::ilogb(depth)); }
+
 // Whether so many pixels of a line, which nearer ones cover, go below these. Where lines only cross they do not.
 // `ends`: one of its segments does so there, or it goes on hidden, `around` pixels farther on at most.
 constexpr size_t around = 4;

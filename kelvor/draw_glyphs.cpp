@@ -24,7 +24,10 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     const ClipRect area = glyphs_.area();
     if (!prepareDraw(kind, &area)) return;
     if (waits && isText) return keepText();
-    if (!waits) prepareMasks();
+    if (!waits) {
+      if (run.slopes()) draw_.state.depthTestOffset += depthRounding();  // characters of one plane keep their order
+      prepareMasks();
+    }
     glyphs_.forEach(
         equalDepthPass_, [&](std::span<const kelvor::Mask> masks) { bands_.masks(glyphDraw_, masks); },
         [&](kelvor::GlyphItem item, const auto& loops) {

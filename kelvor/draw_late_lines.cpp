@@ -26,12 +26,21 @@ kelvor::LineLook RDKelvor::lineLook() const {
   return look;
 }
 
+// Of what was loaded, which may meet depths that it has left itself, or others of its plane.
+float RDKelvor::depthRounding() const {
+  if (!seen_.projection.perspective) return edgeRule::roundingAround(1);
+  float nearest = 0;
+  for (size_t i = 0; i < vertices_.count; ++i)
+    nearest = std::max(nearest, seen_.projection.depthOf(vertices_.positions[i].z));
+  return edgeRule::roundingAround(nearest);
+}
+
 // The number of the look that hidden parts of these lines have.
 uint32_t RDKelvor::hiddenLook() {
   if (!context_->renderState->linesWait() && look_.width != 1) {
     // Transparent lines have left their depths: one whose middle lies under another is seen beside that.
     kelvor::LineLook look = lineLook();
-    look.asksPixels = true;
+    look.asksPixels = true, look.state.depthTestOffset += depthRounding();
     return waiting_.lines.use(look);
   }
   if (!hiddenLines.width) return LateLines::noLook;
@@ -68,7 +77,7 @@ void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   const uint32_t seen = waiting_.lines.use(look);
   uint32_t hidden = LateLines::noLook;
   if (!context_->renderState->linesWait())
-    look.asksPixels = true, hidden = waiting_.lines.use(look);  // as in hiddenLook
+    look.asksPixels = true, look.state.depthTestOffset += depthRounding(), hidden = waiting_.lines.use(look);
   waiting_.keepStroke(stroke, seen, hidden);
 }
 
@@ -202,8 +211,7 @@ void RDKelvor::paintWaiting(bool onlyNew) {
 void RDKelvor::useState(const kelvor::LineLook& look) {
   draw_ = {};
   draw_.state = look.state;
-  // They have been tested; or their pixels meet their own depths, which were rounded in another way.
-  draw_.state.depthTestOffset = look.asksPixels ? look.state.depthTestOffset + 2 * edgeRule::rounding : 258;
+  if (!look.asksPixels) draw_.state.depthTestOffset = 258;  // they have been tested
   limitTo(look.area);
   featureWord_ = look.features;
 }

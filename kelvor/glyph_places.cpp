@@ -99,7 +99,13 @@ bool GlyphPlaces::find(size_t i, PlacedGlyph& out) {
   if (clipCodes_[i] & ClipCode::NotFinite) return false;
   if (i && run_->x.size() > 1) useFrame(i);
   out.shape = run_->shapes[i];
-  return projection_->perspective ? findInPerspective(places_[i], out) : findParallel(places_[i], out);
+  if (projection_->perspective) return findInPerspective(places_[i], out);
+  if (!findParallel(places_[i], out)) return false;
+  if (dzdx_ == 0 && dzdy_ == 0) return true;
+  // Its place lies on a grid, by which characters of one plane would differ in depth.
+  const Vec3f moved = projection_->along(run_->places[i] - projection_->inView(places_[i]));
+  out.z -= dzdx_ * moved.x + dzdy_ * moved.y;
+  return true;
 }
 
 bool GlyphPlaces::findParallel(const Vec3f& at, PlacedGlyph& out) const {
@@ -143,7 +149,10 @@ bool GlyphPlaces::findInPerspective(const Vec3f& at, PlacedGlyph& out) const {
     return Vec3f{v.x * p.halfWidth + v.z * centreX, v.y * p.halfHeight + v.z * centreY, v.z};
   };
   out.ownPlace = {onRaster(x_), onRaster(y_), onRaster(at), true};
-  const float z = place.z + out.dzdx * (float(out.column) - place.x) + out.dzdy * (float(out.row) - place.y);
+  // `place` lies on a grid, by which characters of one plane would differ in depth.
+  const float besideX = float(out.column) - p.centreX - at.x * p.halfWidth / w;
+  const float besideY = float(out.row) - p.centreY - at.y * p.halfHeight / w;
+  const float z = place.z + out.dzdx * besideX + out.dzdy * besideY;
   out.z = depthOver(z, out.dzdx, out.dzdy, place.z);
   return true;
 }

@@ -189,6 +189,7 @@ class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLin
   bool isInScene() const;
   bool isBeside() const;
   PaintingOrder::Place placeOfDraw(int kind);
+  float depthRounding() const;
   bool liesAmongLate(size_t count, const Vec3f* positions) const;
   bool setClip() { return seen_.clip(draw_.state, target_, page_); }
   bool coversWholly();

@@ -67,6 +67,24 @@ const Scene newLetters{"a thousand new letters", {.levels = 2, .beside = false},
                          s.show(v);
                        }};
 
+// Letters of two elements in one sloping plane: the nearer ones lie on top, whichever the host assigns first.
+void writeOnSlope(Stage& s, bool perspective) {
+  defineLetters();
+  RDView* const v = s.solid(perspective);
+  rd_viewWireframe(v, 0, 0);
+  for (int i = 0; i < 16; ++i) {
+    const double x = 22.3 * (i % 4) - 45, y = 17.1 * (i / 4) - 32, beside = 1.7 + 0.31 * i;
+    write(s, v, s.red, u"O", {x, y, 0}, {12, 0, 0}, {0, 12, 0});
+    write(s, v, s.blue, u"L", {x + beside, y + beside / 2, 0}, {12, 0, 0}, {0, 12, 0});
+  }
+  s.show(v);
+}
+const Scene onSlope{
+    "letters in a sloping plane", {.levels = 4, .others = 2e-5}, [](Stage& s) { writeOnSlope(s, true); }};
+const Scene onParallelSlope{"letters in a sloping plane of a parallel view",
+                            {.levels = 4, .others = 2e-5},
+                            [](Stage& s) { writeOnSlope(s, false); }};
+
 const Scene onFaces{"text on lit faces", {.levels = 4, .others = 1e-4}, [](Stage& s) {
                       defineLetters();
                       RDView* const v = s.solid();
