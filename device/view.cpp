@@ -70,10 +70,11 @@ gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high) {
 std::vector<Vec2f> onScreen(const View& view, std::span<const Vec3f> points) {
   const float(&m)[16] = view.projection, (&at)[4] = view.viewport;
   std::vector<Vec2f> places;
-  if (!view.isParallel()) return places;
   for (const Vec3f& p : points) {
     const auto along = [&](size_t k) { return m[k] * p.x + m[4 + k] * p.y + m[8 + k] * p.z + m[12 + k]; };
-    places.push_back({at[0] + (along(0) + 1) / 2 * at[2] - 0.5f, at[1] + (1 - along(1)) / 2 * at[3] - 0.5f});
+    const float w = view.isParallel() ? 1 : along(3), x = along(0) / w, y = along(1) / w;
+    places.push_back(w > 0 ? Vec2f{at[0] + (x + 1) / 2 * at[2] - 0.5f, at[1] + (1 - y) / 2 * at[3] - 0.5f}
+                           : Vec2f{INFINITY, INFINITY});
   }
   return places;
 }

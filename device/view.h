@@ -46,7 +46,7 @@ inline gpu::Area around(const gpu::Area& a, const gpu::Area& b) {
   return {x, y, std::max(a.x + a.width, b.x + b.width) - x, std::max(a.y + a.height, b.y + b.height) - y};
 }
 
-// Where points of a parallel view lie on the screen, the middles of pixels at whole numbers. None in perspective.
+// Where points lie on the screen, the middles of pixels at whole numbers; those behind the eye infinitely far away.
 std::vector<Vec2f> onScreen(const View& view, std::span<const Vec3f> points);
 
 // How a depth of Kelvor becomes one of the device.

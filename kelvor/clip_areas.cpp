@@ -1,4 +1,6 @@
 // What is drawn in filled clips shows only there: the areas are marked in the stencil when something asks for them.
+#include <cmath>
+
 #include "draw/draw_context.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/rdkelvor.h"
@@ -11,8 +13,11 @@ void RDKelvor::beginClipArea(std::span<const Vec3f> triangles) {
     project();
     std::vector<Vec2f> corners;
     const std::span<const Vec3f> places = vertices_.places();
-    if (!seen_.projection.perspective)
-      for (const Vec3f& p : places) corners.push_back({p.x, p.y});
+    const bool undivided = seen_.projection.perspective && vertices_.codes;
+    for (const Vec3f& place : places) {
+      const Vec3f p = undivided ? seen_.projection.divide(place) : place;
+      corners.push_back(undivided && !(place.z > 0) ? Vec2f{INFINITY, INFINITY} : Vec2f{p.x, p.y});
+    }
     const ClipPlace place = placeOnScreen(corners);
     kelvor::ClipFaces& faces = areas_.begin(place);
     draw_ = {};

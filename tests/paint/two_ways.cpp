@@ -11,13 +11,18 @@ namespace {
 using Points = std::vector<double>;  // x, y, z each
 
 constexpr uint32_t white = 0xFFFFFF, grey = 0xC0C0C0, clear = 0x80000000;
-constexpr int width = 160, height = 120, counting = 120;  // columns: what the ways differ in may stand beside these
+constexpr int width = 160, height = 120, counting = 120;  // pipes: what the ways differ in may stand beside these
 
 // A unit is a pixel, y up.
 struct Drawing : Scene {
   Drawing() : Scene(width, height) {
     const double p0[] = {0, 0, -1000}, p1[] = {width, 0, -1000}, p2[] = {0, height, -1000}, p3[] = {0, 0, 1000};
     rd_defineFrustum(view, p0, p1, p2, p3, 1);
+  }
+  // In perspective, from so high above: there a unit is a pixel at height 0, too.
+  void lookFrom(double high, double near) {
+    const double eye[] = {width / 2, height / 2, high}, down[] = {0, 0, -1}, up[] = {0, 1, 0};
+    rd_defineCamera(view, eye, down, up, -width / 2, width / 2, -height / 2, height / 2, near, 1000, high, 1);
   }
   void sun() {
     const float bright[] = {1, 1, 1};
@@ -56,6 +61,19 @@ struct Drawing : Scene {
       lit ? rd_addIndexedPolys(e, 3, 6, at, nullptr, at, p, nullptr, nullptr, c, 0)
           : rd_addIlluminatedTriMesh(e, 6, at, at, nullptr, p, c, nullptr, 0);
     });
+  }
+  // Round, without ends: where it is stretched it is made anew, and looks the same.
+  static void addPipe(RDElement* e, double x, double y, double tall) {
+    constexpr int sides = 8;
+    Points p;
+    std::vector<int32_t> faces;
+    for (int i = 0; i < sides; ++i) {
+      const double a = i * 2 * M_PI / sides, u = x + 5 * std::cos(a), v = y + 5 * std::sin(a);
+      p.insert(p.end(), {u, v, 0, u, v, tall});
+      const int32_t at = 2 * i + 1, next = 2 * ((i + 1) % sides) + 1;
+      faces.insert(faces.end(), {at, next, next + 1, at + 1});
+    }
+    rd_addIndexedPolys(e, 4, 4 * sides, faces.data(), nullptr, nullptr, p.data(), nullptr, nullptr, nullptr, 0);
   }
   // What is drawn from now on shows in this area alone.
   void clipTo(const Points& corners) {
@@ -113,6 +131,7 @@ const Case cases[] = {
                    [&](RDElement* e) { rd_addPoints(e, 2, places, nullptr); });
        rd_popTransClip(d.view);
        d.line(red, 3, {20, 80, 10, 100, 100, 10});
+       d.area(underMaterial(white), 125, 20, 30, 0);
      }},
     {"a wide line behind a wall in a clip",
      [](Drawing& d, bool other) {
@@ -128,13 +147,27 @@ const Case cases[] = {
        if (other) d.line(red, 8, {5, 13.5, 5, 117, 41.5, 5});
        d.area(blue, 2, 2, 115, 50);
      }},
+    {"a wide line behind a wall in a clip, in perspective",
+     [](Drawing& d, bool other) {
+       d.lookFrom(200, 10);
+       rd_viewRasterHLine(d.view, 0, 1);
+       d.clipTo({25, 20, 0, 115, 42.5, 0, 100, 105, 0, 10, 82.5, 0});
+       if (other) d.line(red, 8, {5, 13.5, -1, 117, 41.5, -1});
+       d.area(blue, 2, 2, 115, 1);
+     }},
+    {"a wide half-clear line far away, a little behind a wall",
+     [](Drawing& d, bool other) {
+       d.lookFrom(200, 0.05);
+       d.area(red, 10, 10, 100, 0);
+       if (other) d.line(clear | blue, 12, {20, 60, -0.5, 100, 60, -0.5});
+     }},
     {"a line before a picture and a mesh that the first paint makes",
      [](Drawing& d, bool) {
        const double higher[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1};
        rd_defineRootTransform(d.view, higher);
        d.line(blue, 1, {5, 20, 10, 95, 55, 10});
        d.picture(rd_defineMatSymb(white, white, 1, 0), false, 50, 10, 50, 10);
-       d.colouredMesh(rd_defineMatSymb(green, green, 1, 0), 125, 80, 20, 5, true);
+       d.element(rd_defineMatSymb(green, green, 1, 0), [](RDElement* e) { Drawing::addPipe(e, 135, 90, 9); });
        d.area(red, 0, 0, 100, -5);
      }},
 
@@ -144,16 +177,14 @@ const Case cases[] = {
        d.sun();
        d.area(grey, 0, 0, 160, -10);
        d.picture(rd_defineMatSymb(white, white, 1, 0), other, 125, 90, 20, 10);
-       RDElement* const roof = rd_beginElement(d.cache, d.nextId++, nullptr);
-       const double corners[] = {0, 0, 12, 10, 0, 12, 10, 60, 12, 0, 60, 12};
-       const int32_t at[] = {1, 2, 3, 4};
-       rd_setElemMatSymb(roof, rd_defineMatSymb(green, green, 1, 0));
-       rd_addIndexedPolys(roof, 4, 4, at, nullptr, nullptr, corners, nullptr, nullptr, nullptr, 0);
-       rd_endElement(roof);
+       RDElement* const pipe = rd_beginElement(d.cache, d.nextId++, nullptr);
+       rd_setElemMatSymb(pipe, rd_defineMatSymb(green, green, 1, 0));
+       Drawing::addPipe(pipe, 0, 0, 12);
+       rd_endElement(pipe);
        for (uint32_t i = 1; i <= 6; ++i) {
-         const double place[] = {1, 0, 0, i * 17.0 - 15, 0, 1, 0, 20, 0, 0, 1 + i * 0.1, 0, 0, 0, 0, 1};
+         const double place[] = {1, 0, 0, i * 17.0 - 15, 0, 1, 0, 20, 0, 0, 1 + i * 0.3, 0, 0, 0, 0, 1};
          rd_defineTransClip(d.view, i, 0, place, 0, nullptr), rd_pushTransClip(d.view, i);
-         rd_assignElementToView(d.view, roof, 0), rd_popTransClip(d.view);
+         rd_assignElementToView(d.view, pipe, 0), rd_popTransClip(d.view);
        }
      }},
     {"a shadow beside a picture with holes and more gradients than keep their texels",
@@ -206,6 +237,15 @@ const Case cases[] = {
        d.picture(underMaterial(clear | white), false, 20, 20, 40, 5);
        if (other) d.area(red, 0, 0, 110, -5);
      }},
+    {"a clear picture that comes before its ground in a plan",
+     [](Drawing& d, bool other) {
+       const double p0[] = {0, 0, -9}, p1[] = {width, 0, -9}, p2[] = {0, height, -9}, p3[] = {0, 0, 9};
+       rd_defineFrustum2d(d.view, p0, p1, p2, p3);
+       rd_viewSmooth(d.view, 0, 12);
+       if (!other) d.area(red, 0, 0, 110, -5);
+       d.picture(underMaterial(clear | white), false, 20, 20, 40, 5);
+       if (other) d.area(red, 0, 0, 110, -5);
+     }},
     {"a clear blank area that comes before its ground",
      [](Drawing& d, bool other) {
        if (!other) d.area(red, 0, 0, 110, -5);
@@ -246,7 +286,7 @@ Picture beginning(const Picture& whole) {
 
 TEST(TwoWays, LookAlike) {
   constexpr int tolerance = 2;
-  const double corner[] = {60, 0}, size[] = {width - 60, height};
+  const double corner[] = {30, 0}, size[] = {width - 30, height};
   for (const Case& c : cases) {
     Picture seen[2];
     for (const bool other : {false, true}) {

@@ -72,6 +72,20 @@ TEST_F(TextureCopy, TakesOnlyWhatChanged) {
   EXPECT_LT(changed, 11u * 12 + 64);
 }
 
+// Draws may wait for it while the texture gets others.
+TEST_F(TextureCopy, KeepsTheTexelsOfWhoHoldsIt) {
+  TextureRecord texture;
+  load(texture, 4, 8, 8);
+  ASSERT_TRUE(texture.copyOn(*device));
+  const std::shared_ptr<const gpu::Texture> held = texture.keptCopy();
+  const std::vector<uint8_t> before(texture.levels[0], texture.levels[0] + 64);
+  std::fill_n(texture.levels[0], 64, uint8_t(7)), texture.noteChange({0, 0, 8, 8});
+  expectCopy(texture);
+  std::vector<uint8_t> read(64);
+  ASSERT_TRUE(device->read(const_cast<gpu::Texture&>(*held), {0, 0, 8, 8}, read.data(), 8));
+  EXPECT_EQ(read, before);
+}
+
 TEST_F(TextureCopy, OutlivesItsDevice) {
   TextureRecord texture;
   load(texture, 1, 8, 8);
