@@ -229,11 +229,9 @@ class Strokes {
   bool isCharacter(uint32_t stroke) const {
     return stroke >> 29 == Mask::kind && !(recordOf<Mask>(stroke).flags & Line);
   }
-  // Neither characters have one, nor joints on a slant, which are not as deep.
+  // Joints lie on those of their segments.
   bool hasMiddle(uint32_t stroke) const {
-    if (stroke >> 29 != Piece::kind) return !isCharacter(stroke);
-    const Piece p = recordOf<Piece>(stroke);
-    return !(p.flags & Joint) || p.middle[2] == p.middle[5];  // the depths of both ends
+    return stroke >> 29 == Piece::kind ? !(recordOf<Piece>(stroke).flags & Joint) : !isCharacter(stroke);
   }
   static size_t placeOf(uint32_t stroke) { return stroke & 0x1FFFFFFF; }
   template <class Stroke>

@@ -89,12 +89,6 @@ bool isCoveredAt(vec3 p, float rise) {
   if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, pictureSize))) return false;
   return isNearer(texelFetch(lineDepths, at, 0).r, inPicture(p.z), rise);
 }
-// How many pixels along a line the closest place is that a nearer one covers: beyond `most` when there is none.
-float toCovered(vec3 p, vec3 way, float most) {
-  float at = 0;
-  while (at <= most && !isCoveredAt(p + way * at, way.z)) at = at > 0 ? -at : 1 - at;
-  return at;
-}
 
 // Where a pixel of a line asks: the place on the middle, the way to the next pixel, and how many there are to both ends.
 // At the joint with another segment the line goes on: there `other` is its place a pixel before.
@@ -105,6 +99,16 @@ struct Foot {
   vec3 other;
   float halfWidth;
 };
+
+// The place so many pixels along the way. At the ends the last pixels begin and end with the line.
+vec3 placeAt(Foot foot, float along) { return foot.place + foot.way * clamp(along, -foot.before, foot.after); }
+
+// How many pixels along a line the closest place is that a nearer one covers: beyond `most` when there is none.
+float toCovered(Foot foot, float most) {
+  float at = 0;
+  while (at <= most && !isCoveredAt(placeAt(foot, at), foot.way.z)) at = at > 0 ? -at : 1 - at;
+  return at;
+}
 
 // Two of three places a pixel apart decide, and near an end of the line both of two. Where a nearer line covers a place,
 // `covered` pixels along the way, the line is followed to both sides: edgeRule::goesBelow. Software drivers go through
@@ -117,7 +121,7 @@ bool isSeen(Foot foot, bool matters, bool isCovered, float covered, out bool isB
   isBelow = false;
   while (matters) {
     const bool follows = asked == count;
-    const vec3 next = follows      ? foot.place + foot.way * (covered + side * step)
+    const vec3 next = follows      ? placeAt(foot, covered + side * step)
                       : asked == 1 ? second
                                    : foot.place + foot.way * min(asked, 1);
     const bool now = isSeenAt(next);
@@ -128,7 +132,7 @@ bool isSeen(Foot foot, bool matters, bool isCovered, float covered, out bool isB
       if (asked == count && !(seen && isCovered)) break;
       continue;
     }
-    const bool ends = float(step) > (side < 0 ? foot.before + covered : foot.after - covered);
+    const bool ends = float(step) > (side < 0 ? foot.before + covered : foot.after - covered) + halfPixel;
     if (!ends && (beyond > 0 || !isCoveredAt(next, foot.way.z)))
       ++beyond;
     else if (!ends)

@@ -32,7 +32,7 @@ float leastDeep(uint flags) { return max(weightOf(127, flags), 0.5) - exp2(-16);
 
 // Software drivers go through all kinds of strokes: so this stands once, for all of them.
 bool isWanted(Foot foot) {
-  const float at = asksLines ? toCovered(foot.place, foot.way, foot.halfWidth) : 0;
+  const float at = asksLines ? toCovered(foot, foot.halfWidth) : 0;
   // The pixels in which it begins and ends are its own, also where half of them lies beyond.
   const bool isOnLine = at <= foot.after + halfPixel && -at <= foot.before + halfPixel;
   const bool isCovered = asksLines && at <= foot.halfWidth && isOnLine;
@@ -91,12 +91,14 @@ Foot footOn(vec3 middle[3], bool isJoint) {
   return Foot(from + way * t, way / max(pixels, 1), pixels * t, pixels * (1 - t), isJoint, middle[2], 0);
 }
 
+// PixelWay::forEachPixel.
 bool isOnMiddle(Piece p) {
-  const vec3 from = p.middle[0], way = p.middle[1] - from;
-  const vec2 here = gl_FragCoord.xy - 0.5;
+  const vec3 from = p.middle[0], to = p.middle[1], way = to - from;
+  const ivec2 here = ivec2(gl_FragCoord.xy);
   const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
-  if (way[u] == 0) return false;
-  return cellOf(from[1 - u] + way[1 - u] * (here[u] - from[u]) / way[u]) == int(here[1 - u]);
+  if (here[u] < int(floor(min(from[u], to[u]) + 0.5)) || here[u] > int(floor(max(from[u], to[u]) + 0.5))) return false;
+  const float share = way[u] != 0 ? clamp((float(here[u]) - from[u]) / way[u], 0, 1) : 0;
+  return cellOf(from[1 - u] + way[1 - u] * share) == here[1 - u];
 }
 
 // kelvor/raster/coverage.h. Steps often begin in the very middle of a pixel, which interpolation misses by a little.

@@ -69,14 +69,16 @@ void main() {
   } else if (kind == PieceKind) {
     const Piece p = pieceAt(a);
     // A face has the pixels on its left and upper sides, whole numbers as they are.
-    const uint other = a + uint(corner ^ 1);  // across the line: towards it, where the sides are not wanted
-    const float aside = middleAlone && (p.flags & Joint) == 0 ? max(0.5 - 0.6 / p.width, 0) : 0;
-    const vec3 at = mix(vec3(number(c), number(c + 4), number(c + 8)),
-                        vec3(number(other), number(other + 4), number(other + 8)), aside);
+    vec3 at = vec3(number(c), number(c + 4), number(c + 8));
+    outPlace = vec2(number(c + 12), float(p.flags >> (8 + corner) & 1u));
+    if (middleAlone) {  // with the pixels in which it begins and ends
+      const vec2 way = p.middle[1].xy - p.middle[0].xy;
+      const vec2 along = way * (0.75 / max(length(way), exp2(-20))), aside = vec2(-along.y, along.x);
+      at = p.middle[corner / 2] + vec3((corner > 1 ? along : -along) + (corner == 1 || corner == 2 ? aside : -aside), 0);
+      outPlace.y = 0.5;
+    }
     gl_Position = onScreen(at.xy + 0.5, at.z);
     outColour = colourOf(corner < 2 ? p.from : p.to);
-    const float side = float(p.flags >> (8 + corner) & 1u);
-    outPlace = vec2(number(c + 12), mix(side, 1 - side, aside));
     placesOf(p, low, high);
     if (arePieces) outAsked = uvec4(floatBitsToUint(p.width), p.flags, p.pattern, 0);
     if (arePieces && (asks || middleAlone)) {

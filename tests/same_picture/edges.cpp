@@ -54,6 +54,20 @@ static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  rd_viewRasterHLine(v, 0, edges);
                                  show(s, v);
                                }};
+// Those that end there go below the outline, others cross it.
+static const Scene atCorners{"lines that end behind corners", {.levels = 8, .others = 1e-5}, [](Stage& s) {
+                               RDView* const v = s.flat(true);
+                               rd_viewRasterHLine(v, 0, edges);
+                               const RDMatSymb* const outlined = rd_defineMatSymb(0xFF0000, 0x00FF00, 7, 0);
+                               const RDMatSymb* const wide = rd_defineMatSymb(0x0000FF, 0, 4, 0);
+                               for (int i = 0; i < 48; ++i) {
+                                 const double x = 30.5 + 78 * (i % 8), y = 30.5 + 78 * (i / 8);
+                                 const double past = i % 12 * 0.29 - 0.6, rise = 0.65 + i / 12 * 0.2;
+                                 s.shape(v, outlined, {x, y, 5, x + 30, y, 5, x + 30, y + 30, 5, x, y + 30, 5});
+                                 s.line(v, wide, {x - 20, y - 20 * rise, 0, x + past, y + past * rise, 0});
+                               }
+                               s.show(v);
+                             }};
 static const Scene blankBehind{
     "hidden edges of a blank area in one colour", {.levels = 8, .others = 1e-4}, [](Stage& s) {
       RDView* const v = s.solid();
