@@ -43,10 +43,10 @@ RD_API void rdi_displayTorus(RDView* view, const double* unused, const double* a
    nothing by themselves; nothing else can be added, and the element cannot be ended. Pieces that do not meet are joined
    by straight lines. `capped` closes both ends with the area of the profile, whose loops then close by themselves;
    where they run along each other, as the hole for a door does along the edge of its wall, no face remains, except by
-   rd_beginSweepProject. Circles, arcs and lines whose sweep is a cone, a sphere or a torus become one. Texture
-   coordinates run from 0 to 1, u around the whole profile and v along the sweep, but on a line that makes a whole turn,
-   and so is a cone, u around the axis and v along the line; with a material's texture of one unit, in units of the
-   world. */
+   rd_beginSweepProject. Lines beside the area stay, as the flanges of a channel do. Circles, arcs and lines whose sweep
+   is a cone, a sphere or a torus become one. Texture coordinates run from 0 to 1, u around the whole profile and v
+   along the sweep, but on a line that makes a whole turn, and so is a cone, u around the axis and v along the line;
+   with a material's texture of one unit, in units of the world. */
 
 /* Ends a sweep, which is added then. */
 RD_API void rd_endSweep(RDElement* element);
