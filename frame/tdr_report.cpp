@@ -84,7 +84,7 @@ class TdrLog {
   RD_PRINTF(2, 3) void add(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    file_.write(formatText(format, arguments));
+    file_.writeLines(formatText(format, arguments));
     va_end(arguments);
   }
 

@@ -1,4 +1,4 @@
-// A file that logs and reports are written to. On Windows a '\n' alone gets its '\r'. Paths are UTF-8.
+// A file that logs and reports are written to. Paths are UTF-8.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +22,7 @@ class TextFile {
   bool open(const std::string& path, Use use);
   explicit operator bool() const { return file_ != -1; }
   void write(std::string_view text);
+  void writeLines(std::string_view text);  // that end as the system's other text files have them
   void flush();
   void close();
 

@@ -39,6 +39,8 @@ void TextFile::write(std::string_view text) {
   }
 }
 
+void TextFile::writeLines(std::string_view text) { write(text); }
+
 void TextFile::flush() {
   if (*this) fsync(int(file_));
 }

@@ -15,13 +15,17 @@ bool TextFile::open(const std::string& path, Use use) {
 }
 
 void TextFile::write(std::string_view text) {
+  DWORD written = 0;
+  WriteFile(HANDLE(file_), text.data(), DWORD(text.size()), &written, nullptr);
+}
+
+void TextFile::writeLines(std::string_view text) {
   std::string lines;
   for (const char c : text) {
-    if (c == '\n' && !lines.ends_with('\r')) lines += '\r';
+    if (c == '\n') lines += '\r';
     lines += c;
   }
-  DWORD written = 0;
-  WriteFile(HANDLE(file_), lines.data(), DWORD(lines.size()), &written, nullptr);
+  write(lines);
 }
 
 void TextFile::flush() {

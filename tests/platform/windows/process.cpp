@@ -3,6 +3,8 @@
 
 #include <bit>
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 
 #include "platform/environment.h"
 #include "platform/os.h"
@@ -10,6 +12,8 @@
 
 // Last, for its macros are plain words.
 #include <windows.h>
+
+void logTdrEvent(const char* text);  // its header and the system's have one name for two things
 
 namespace {
 
@@ -28,6 +32,16 @@ TEST(Log, LiesInAFolderWithAnyName) {
   SetEnvironmentVariableW(L"RD_LOGFILE", file.c_str());
   rd_log("written\n");
   EXPECT_EQ(std::filesystem::file_size(file), 9u);
+}
+
+TEST(Log, ReportsOnLostDevicesHaveTheLineEndsOfWindows) {
+  const std::filesystem::path file = std::filesystem::temp_directory_path() / "report";
+  SetEnvironmentVariableW(L"RD_TDRFILE", file.c_str());
+  logTdrEvent("lost");
+  std::stringstream text;
+  text << std::ifstream(file, std::ios::binary).rdbuf();
+  EXPECT_TRUE(text.str().ends_with("\r\n")) << text.str();
+  std::filesystem::remove(file);
 }
 
 // As hosts have none that show nothing but windows.
