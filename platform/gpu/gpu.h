@@ -23,8 +23,8 @@ struct Adapter {
   bool software = false, conformant = false;                     // what the driver claims
   int32_t level = 9;       // 11: four colour targets that blend apart; 9: one. May be lowered
   int32_t depthBits = 32;  // 24 where the driver has no more. May be lowered
-  // As Direct3D tells them: levels of 10.0 to 11.1 are 100 to 111, 9 below; and Direct3D's own version, where it is
-  // there, is "11.0" to "11.2".
+  // As Direct3D tells them: levels of 10.0 to 11.1 are 100 to 111, 9 below, and may be lowered; and Direct3D's own
+  // version, where it is there, is "11.0" to "11.2".
   int32_t featureLevel = 0, shaderModel = 0;
   std::string runtime;
   int32_t largestTexture = 0;      // texels across and down

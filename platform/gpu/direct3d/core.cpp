@@ -39,7 +39,7 @@ bool Core::start(const Adapter& adapter) {
   D3D11_FEATURE_DATA_D3D11_OPTIONS options{};
   device->CheckFeatureSupport(D3D11_FEATURE_D3D11_OPTIONS, &options, sizeof options);
   recordsGrow = options.MapNoOverwriteOnDynamicBufferSRV;
-  copiesDepth = device->GetFeatureLevel() >= D3D_FEATURE_LEVEL_10_1;
+  copiesDepth = adapter.featureLevel > 100;
   compilesAhead = !adapter.software;
   device->GetImmediateContext(context.out());
   return works();

@@ -17,7 +17,7 @@ struct Core {
   Limits limits;
   uint32_t targetCount = 4;
   bool recordsGrow = false;   // what shaders read may be added to a buffer that draws are reading
-  bool copiesDepth = true;    // those of level 10.0 can only draw it
+  bool copiesDepth = true;    // cards of level 10.0 can only draw it
   bool compilesAhead = true;  // a driver that is a program only takes memory for it
 
   uint64_t submitted = 0, through = 0;
