@@ -45,12 +45,7 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
     gpu::TextureInfo info{
         .format = format, .width = (width + side - 1) / side, .height = (height + side - 1) / side, .target = true};
     if (use == Shadows) info.slices = slices;
-    if (const gpu::TextureRef& old = larger[use]) {
-      const gpu::TextureInfo& has = gpu::infoOf(*old);
-      if (has.width >= info.width && has.height >= info.height && has.slices >= info.slices) continue;
-      info.width = std::max(info.width, has.width), info.height = std::max(info.height, has.height);
-      info.slices = std::max(info.slices, has.slices);
-    }
+    if (larger[use] && gpu::infoOf(*larger[use]).slices >= info.slices) continue;
     larger[use] = makeEmpty(device, info);
     if (larger[use]) continue;
     if (settings().glstats)

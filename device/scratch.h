@@ -1,5 +1,5 @@
-// Textures that all windows of a device share: they serve the back end that has the device. They grow with the largest
-// window, and go with the last.
+// Textures that all windows of one size share on a device: they serve the back end that has it, and go with the last
+// window. Other sizes have their own, for all targets of a draw must be alike.
 #pragma once
 
 #include <array>
@@ -29,8 +29,8 @@ class DeviceScratch {
     Uses
   };
 
-  // Makes them at least so large; those that are new hold zeros. Without the memory for all of them they stay as they
-  // are, and the answer is false.
+  // Makes those that are missing, or have too few slices; new ones hold zeros. Without the memory for all of them they
+  // stay as they are, and the answer is false.
   bool grow(gpu::Device& device, std::initializer_list<Use> uses, int32_t width, int32_t height, int32_t slices = 1);
   // For one who has the device.
   gpu::Texture* on(const gpu::Device&, Use use) const { return textures_[use].get(); }

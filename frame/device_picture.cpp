@@ -26,11 +26,8 @@ bool DevicePicture::makeTextures(const std::shared_ptr<PaintingDevice>& device, 
   const auto make = [&](gpu::Format format) {
     return makeEmpty(device->gpu(), {.format = format, .width = width, .height = height, .target = true});
   };
-  // What windows share grows with the largest of them. A large page would leave them its size: it has its own.
-  constexpr int64_t largestWindow = 1 << 24;
-  const bool shares = int64_t(width) * height <= largestWindow;
   DeviceFrame made{width, height, make(gpu::Format::BGRA8), make(gpu::Format::DepthStencil),
-                   shares ? device->scratch() : std::make_shared<DeviceScratch>()};
+                   device->scratch(width, height)};
   if (!made.colour || !made.depth) return false;
   made.pageWidth = width, made.pageHeight = height;
   frame_ = std::move(made), device_ = device, margin_ = margin;

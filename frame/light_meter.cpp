@@ -18,7 +18,8 @@ std::shared_ptr<LightMeter> LightMeter::make(std::shared_ptr<PaintingDevice> dev
   const auto target = [&](gpu::Format format) {
     return makeEmpty(device->gpu(), {.format = format, .width = area.w, .height = area.h, .target = true});
   };
-  DeviceFrame frame{area.w, area.h, target(gpu::Format::RGBA32F), target(gpu::Format::DepthStencil), device->scratch()};
+  DeviceFrame frame{area.w, area.h, target(gpu::Format::RGBA32F), target(gpu::Format::DepthStencil),
+                    device->scratch(area.w, area.h)};
   if (!frame.colour || !frame.depth) return nullptr;
   frame.x = area.x, frame.y = area.y, frame.pageWidth = width, frame.pageHeight = height;
   return std::shared_ptr<LightMeter>(new LightMeter(std::move(device), std::move(frame)));

@@ -44,8 +44,10 @@ std::shared_ptr<PaintingDevice> PaintingDevice::create(const gpu::Adapter& adapt
   return made;
 }
 
-std::shared_ptr<DeviceScratch> PaintingDevice::scratch() {
-  std::shared_ptr<DeviceScratch> shared = scratch_.lock();
-  if (!shared) scratch_ = shared = std::make_shared<DeviceScratch>();
+std::shared_ptr<DeviceScratch> PaintingDevice::scratch(int32_t width, int32_t height) {
+  std::erase_if(scratch_, [](const auto& each) { return each.second.expired(); });
+  std::weak_ptr<DeviceScratch>& known = scratch_[{width, height}];
+  std::shared_ptr<DeviceScratch> shared = known.lock();
+  if (!shared) known = shared = std::make_shared<DeviceScratch>();
   return shared;
 }

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <utility>
 
 #include "device/turns.h"
 #include "draw/rdglib_d3d.h"
@@ -19,14 +21,14 @@ class PaintingDevice : public std::enable_shared_from_this<PaintingDevice> {
   static std::shared_ptr<PaintingDevice> create(const gpu::Adapter& adapter, int32_t kind, const GlibOptions& options);
 
   gpu::Device& gpu() { return *gpu_; }
-  // What its windows share: it goes with the last of them.
-  std::shared_ptr<DeviceScratch> scratch();
+  // What its windows of a size share: it goes with the last of them.
+  std::shared_ptr<DeviceScratch> scratch(int32_t width, int32_t height);
 
  private:
   PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::Adapter& adapter, const GlibOptions& options);
   std::unique_ptr<gpu::Device> gpu_;
   device::Turns turns_;
-  std::weak_ptr<DeviceScratch> scratch_;
+  std::map<std::pair<int32_t, int32_t>, std::weak_ptr<DeviceScratch>> scratch_;
 
  public:
   const int32_t kind;

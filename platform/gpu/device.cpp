@@ -212,10 +212,13 @@ bool Device::present(Texture& texture, const Area& picture, uintptr_t window, bo
 
 // Whether the device can draw to them.
 bool Device::Impl::fits(const Targets& targets) const {
+  const Texture* one = targets.depth;
   const auto good = [&](const Target& target, bool depth) {
     const Texture* const t = target.texture;
-    return !t || (owns(*t) && t->info.target && t->isDepth() == depth && target.slice >= 0 &&
-                  size_t(target.slice) < t->slices.size());
+    if (!t) return true;
+    if (!one) one = t;
+    return owns(*t) && t->info.target && t->isDepth() == depth && target.slice >= 0 &&
+           size_t(target.slice) < t->slices.size() && allOf(*t) == allOf(*one);
   };
   size_t count = targets.depth != nullptr;
   for (size_t i = 0; i < targets.colours.size(); ++i) {
@@ -253,12 +256,10 @@ void Device::Impl::clearNow(const Texture* texture, const Targets& among) {
   Texture* const to = const_cast<Texture*>(texture);
   const Clearing now = *std::exchange(to->clearing, std::nullopt);
   const Area all = allOf(*to);
-  const auto isAsLarge = [&](const Texture* other) { return !other || holds(*other, all, {}); };
-  const bool fits = isAsLarge(among.depth) && std::ranges::all_of(among.colours, isAsLarge, &Target::texture);
   if (to->isDepth())
-    recording.clear(fits && among.depth == to ? among : Targets{{}, to}, all, {}, now.depth, now.stencil);
+    recording.clear(among.depth == to ? among : Targets{{}, to}, all, {}, now.depth, now.stencil);
   else
-    recording.clear(fits && among.colours[0].texture == to ? among : Targets{{{{to}}}}, all, {&now.colour, 1}, {}, {});
+    recording.clear(among.colours[0].texture == to ? among : Targets{{{{to}}}}, all, {&now.colour, 1}, {}, {});
 }
 void Device::Impl::clearNow(const Targets& targets) {
   for (const Target& target : targets.colours) clearNow(target.texture, targets);

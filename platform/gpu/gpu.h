@@ -145,7 +145,8 @@ struct Target {
   int32_t slice = 0;
   bool operator==(const Target&) const = default;
 };
-struct Targets {  // a shader writes output i to colours[i]; outputs without a target are dropped
+// Of one size. A shader writes output i to colours[i]; outputs without a target are dropped.
+struct Targets {
   std::array<Target, 4> colours{};
   Texture* depth = nullptr;
   bool operator==(const Targets&) const = default;

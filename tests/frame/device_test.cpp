@@ -938,6 +938,18 @@ TEST_P(Device, WindowsThatItCannotHave) {
   EXPECT_EQ(rd_isContextAccelerated(other.view), 0);
 }
 
+TEST_P(Device, SmallWindowsTakeLittleMemoryBesideALargeOne) {
+  const BoundView large(1000, 800);
+  rd_paint(large.view, 9, nullptr, nullptr, 1), bound->paint();
+  device->limitMemory(100 << 20);
+  std::vector<std::unique_ptr<BoundView>> small;
+  for (int i = 0; i < 12; ++i) {
+    small.push_back(std::make_unique<BoundView>(96, 64));
+    EXPECT_EQ(rd_paint(small.back()->view, 9, nullptr, nullptr, 1), 0);
+    EXPECT_EQ(rd_isContextAccelerated(small.back()->view), kind);
+  }
+}
+
 TEST_P(Device, AWindowGoesBetweenLossAndRecovery) {
   auto other = std::make_unique<BoundView>(40, 40);
   other->paint();

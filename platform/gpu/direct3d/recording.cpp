@@ -108,8 +108,7 @@ bool Recording::copy(Texture& to, int32_t x, int32_t y, Part toPart, Texture& fr
 
 // Direct3D copies depths only whole, between textures of one size. Parts are drawn.
 bool Recording::copyDepth(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area) {
-  if (core_.copiesDepth && isWhole(to, area) && isWhole(from, area) && to.width == from.width &&
-      to.height == from.height) {
+  if (core_.copiesDepth && isWhole(to, area) && isWhole(from, area)) {
     core_.context->CopySubresourceRegion(to.texture.get(), 0, 0, 0, 0, from.texture.get(), 0, nullptr);
     to.marked = from.marked;
     return true;
@@ -139,7 +138,7 @@ bool Recording::read(Texture& from, const Area& area, Part part) {
   from.texture->GetDesc(&info);
   // Depths come whole.
   const bool isDepth = from.isDepth();
-  const int32_t width = isDepth ? from.width : area.width, height = isDepth ? from.height : area.height;
+  const int32_t width = isDepth ? from.info.width : area.width, height = isDepth ? from.info.height : area.height;
   const bool fits =
       isDepth ? back_.width == width && back_.height == height : back_.width >= width && back_.height >= height;
   if (back_.format != info.Format || !fits) {
@@ -262,25 +261,6 @@ void Recording::setView(Stage stage, uint32_t place, ID3D11ShaderResourceView* v
     core_.context->PSSetShaderResources(place, 1, &view);
 }
 
-bool Recording::match(const Targets& targets) {
-  std::array<Texture*, 5> all{targets.depth};
-  std::ranges::transform(targets.colours, all.begin() + 1, &Target::texture);
-  int32_t width = 0, height = 0;
-  for (const Texture* t : all)
-    if (t) width = std::max(width, t->width), height = std::max(height, t->height);
-  return std::ranges::all_of(all, [&](Texture* t) {
-    if (!t || (t->width == width && t->height == height)) return true;
-    TextureInfo info = t->info;
-    info.width = width, info.height = height;
-    const TextureRef larger = textures_.make(info);
-    bool good = larger != nullptr;
-    for (int32_t i = 0; good && i < std::max(info.slices, 1); ++i)
-      good = copy(*larger, 0, 0, {0, i}, *t, {0, 0, t->info.width, t->info.height}, {0, i});
-    if (good) t->swapMemory(*larger);
-    return good;
-  });
-}
-
 void Recording::render(const Targets& targets) {
   Rendered now{.colours = {}, .depth = targets.depth ? targets.depth->depth.get() : nullptr};
   UINT count = 0;
@@ -302,7 +282,6 @@ void Recording::render(const Targets& targets) {
 }
 
 bool Recording::draw(const Draw& draw, const Pipeline& pipeline) {
-  if (!match(draw.targets)) return false;
   render(draw.targets);
   if (draw.samples) {
     if (!queries_.begin(*draw.samples)) return false;

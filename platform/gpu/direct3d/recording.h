@@ -91,8 +91,6 @@ class Recording {
     std::optional<Areas> areas;
   } set_;
 
-  // All targets of a draw need one size: smaller ones grow.
-  bool match(const Targets& targets);
   void render(const Targets& targets);
   bool sendConstants(Constants& to, const Slice& slice);
   bool bind(const Draw& draw, const Pipeline& pipeline, Stage stage, uint32_t bindings);

@@ -64,12 +64,6 @@ bool makeViews(Core& core, Texture& t) {
 
 }  // namespace
 
-void Texture::swapMemory(Texture& other) {
-  std::swap(texture, other.texture), std::swap(view, other.view), std::swap(stencil, other.stencil);
-  std::swap(slices, other.slices), std::swap(depth, other.depth);
-  std::swap(width, other.width), std::swap(height, other.height), std::swap(bytes, other.bytes);
-}
-
 void Texture::leave() {
   texture = {}, view = stencil = {}, slices.clear(), depth = {};
   owner = nullptr;
@@ -80,7 +74,7 @@ TextureRef Textures::make(const TextureInfo& info) {
   const DXGI_FORMAT format = isDepth ? depthAndStencil : row(info.format).direct3d;
   auto made = std::make_unique<Texture>();
   Texture& t = *made;
-  t.info = info, t.width = info.width, t.height = info.height;
+  t.info = info;
   const uint64_t texels = uint64_t(info.width) * uint64_t(info.height) * uint64_t(std::max(info.slices, 1));
   t.bytes = texels * (isDepth ? 8 : row(info.format).bytes) * (info.levels > 1 ? 4 : 3) / 3;
   if (!core.allows(t.bytes)) return nullptr;

@@ -26,7 +26,6 @@ class Texture {
   Ref<ID3D11ShaderResourceView> view, stencil;
   std::vector<Ref<ID3D11RenderTargetView>> slices;  // of a target
   Ref<ID3D11DepthStencilView> depth;
-  int32_t width = 0, height = 0;  // may be more than was asked for
   uint64_t bytes = 0;
   bool mixes = false;                // its texels can be mixed
   std::optional<Clearing> clearing;  // that waits
@@ -34,8 +33,6 @@ class Texture {
 
   bool isDepth() const { return info.format == Format::DepthStencil; }
   UINT place(Part part) const { return UINT(part.level + part.slice * info.levels); }
-  // Takes the memory of another one like it, which may be larger, and gives its own.
-  void swapMemory(Texture& other);
   void leave();  // its device
 };
 

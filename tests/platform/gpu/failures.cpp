@@ -189,6 +189,7 @@ TEST_F(GpuFailures, DrawsThatLackSomethingAreRefused) {
   EXPECT_TRUE(device->draw(good));
   const std::array<uint16_t, 6> indices{};
   const TextureRef plain = device->texture({Format::RGBA8, 1, 1});
+  const TextureRef large = device->texture({Format::RGBA8, size, size + 1, 1, 0, true});
   const auto refused = [&](auto change) {
     Draw draw = good;
     change(draw);
@@ -204,6 +205,7 @@ TEST_F(GpuFailures, DrawsThatLackSomethingAreRefused) {
   refused([](Draw& d) { d.vertex = nullptr; });
   refused([](Draw& d) { d.targets = {}; });
   refused([&](Draw& d) { d.targets.colours[0].texture = plain.get(); });
+  refused([&](Draw& d) { d.targets.colours[0].texture = large.get(); });
   refused([&](Draw& d) { d.targets.colours[0].slice = 1; });
   refused([&](Draw& d) { d.targets.colours[0].texture = depth.get(); });
   refused([&](Draw& d) { d.pixel = &texturePixel, d.textures[0].texture = colour.get(); });
