@@ -191,6 +191,11 @@ void RDInternalContext::forget(const RDWindowContext& user) {
   if (device_) device_->glibs.forget(user);
 }
 
+void RDInternalContext::leave(HWND left) {
+  windows.erase(windows.find(left));
+  if (device_ && !windows.contains(left)) device_->gpu().forget(uintptr_t(left));
+}
+
 RDInternalContext* graphicsContext() { return context; }
 
 void createGraphicsContext(HWND window) {

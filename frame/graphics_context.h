@@ -42,6 +42,8 @@ struct RDInternalContext {
 
   // The window context goes.
   void forget(const RDWindowContext& window);
+  // One that shows in the window does so no more. With the last one goes what the device keeps for the window.
+  void leave(HWND window);
 
  private:
   // What the driver knows of the adapter in use; null where it has none.

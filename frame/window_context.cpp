@@ -162,7 +162,7 @@ void RDWindowContext::releaseBuffers() {
   if (RDInternalContext* const context = graphicsContext()) {
     context->forget(*this);
     context->windowSetups -= counted_;
-    if (counted_ && window) context->windows.erase(context->windows.find(window));
+    if (counted_ && window) context->leave(window);
   }
   counted_ = false;
   window = 0;

@@ -210,6 +210,8 @@ bool Device::present(Texture& texture, const Area& picture, uintptr_t window, bo
   return d.recording.present(texture, picture, window, waits) && d.submit();
 }
 
+void Device::forget(uintptr_t window) { impl_->recording.forget(window); }
+
 // Whether the device can draw to them.
 bool Device::Impl::fits(const Targets& targets) const {
   const Texture* one = targets.depth;

@@ -217,6 +217,7 @@ class Device {
   // where the window has another size or no such way: then read the pixels and draw them there. That is always allowed,
   // and the way for parts of a picture, beside which a host may have drawn.
   bool present(Texture& texture, const Area& picture, uintptr_t window, bool waits = true);
+  void forget(uintptr_t window);  // which shows no more pictures
 
   // Colours as the target's format has them: the bits of floats, or whole numbers. Further targets stay as they are.
   bool clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,

@@ -26,6 +26,7 @@ class Recording {
   bool read(Texture& from, const Area& area, Part part);
   bool fetch(void* pixels, size_t pitch);
   bool present(Texture& texture, const Area& picture, uintptr_t window, bool waits);
+  void forget(uintptr_t window) { chains_.forget(HWND(window)); }
   void fill(Texture& texture);  // with the pattern
   bool clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,
              std::optional<float> depth, std::optional<uint8_t> stencil);

@@ -13,6 +13,7 @@ class SwapChains {
   explicit SwapChains(Core& of) : core_(of) {}
   // As Device::present.
   bool present(const Texture& texture, const Area& picture, HWND window, bool waits);
+  void forget(HWND window) { chains_.erase(window), shown_.erase(window); }
 
  private:
   struct Chain {

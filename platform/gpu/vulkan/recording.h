@@ -25,7 +25,8 @@ class Recording {
   bool read(Texture& from, const Area& area, Part part);
   bool fetch(void* pixels, size_t pitch);
   bool present(Texture&, const Area&, uintptr_t, bool) { return false; }  // all windows are in memory
-  void fill(Texture& texture);                                            // with the pattern
+  void forget(uintptr_t) {}
+  void fill(Texture& texture);  // with the pattern
   bool clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,
              std::optional<float> depth, std::optional<uint8_t> stencil);
   bool draw(const Draw& draw, const Pipeline& pipeline);
