@@ -21,8 +21,8 @@ class LookAtFrame {
 
 // What a picture is that is shown.
 enum class Presented : uint8_t {
-  New,        // the figures count it as a frame
-  Moved,      // they do not
+  New,        // a frame that the figures count
+  Moved,      // not counted
   Unfinished  // nor does it wait for the screen
 };
 // Copies a rectangle from one picture to others; a dynamic frame counts only while it is open. Returns 0, 12 nothing to

@@ -54,8 +54,8 @@ bool SwapChains::present(const Texture& texture, const Area& picture, HWND windo
   const bool isFirst = waits && !shown_.insert(window).second;
   if (isFirst) shown_ = {window};
   const HRESULT result = chain->Present(isFirst, 0);
-  // While the system shows another desktop, or nothing, the window keeps its old pixels.
-  return core_.good(result) && result != DXGI_STATUS_OCCLUDED && result != DXGI_STATUS_NO_DESKTOP_ACCESS;
+  // Other answers than S_OK tell of a desktop that is not seen: then the window keeps its old pixels.
+  return core_.good(result) && result == S_OK;
 }
 
 }  // namespace gpu

@@ -2,13 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <optional>
 
 #include "platform/gpu/gpu.h"
 #include "rendara.h"
 #include "tests/support/picture.h"
 
 // Last, for its macros are plain words.
-#include <d3d11.h>
+#include "tests/support/direct3d.h"
 
 namespace {
 
@@ -91,49 +92,26 @@ void expectSeen(HWND window, const Picture& expected) {
   EXPECT_TRUE(samePicture(seenIn(window, expected.width, expected.height), expected));
 }
 
-// For how many frames of the screen each picture of a device waits: what the system is asked for.
-class Waits {
+// What the system is asked for each picture of a device, and what it says.
+class Presents {
  public:
-  static inline std::vector<UINT> all;
+  static inline std::vector<UINT> waits;   // for so many frames of the screen
+  static inline HRESULT answer = S_OK;     // others stand for a picture that is not shown
+  static inline IUnknown* last = nullptr;  // what has shown one
 
-  Waits() {
-    const Screen window(8, 8);
-    const HMODULE library = LoadLibraryW(L"d3d11.dll");
-    const auto make = reinterpret_cast<decltype(&D3D11CreateDeviceAndSwapChain)>(
-        reinterpret_cast<void*>(GetProcAddress(library, "D3D11CreateDeviceAndSwapChain")));
-    DXGI_SWAP_CHAIN_DESC info{};
-    info.BufferDesc.Format = DXGI_FORMAT_B8G8R8A8_UNORM;
-    info.SampleDesc.Count = info.BufferCount = 1;
-    info.BufferUsage = DXGI_USAGE_RENDER_TARGET_OUTPUT;
-    info.OutputWindow = window.window, info.Windowed = true;
-    IDXGISwapChain* chain = nullptr;
-    ID3D11Device* device = nullptr;
-    if (!make || FAILED(make(nullptr, D3D_DRIVER_TYPE_HARDWARE, nullptr, 0, nullptr, 0, D3D11_SDK_VERSION, &info,
-                             &chain, &device, nullptr, nullptr)))
-      return;
-    constexpr size_t present = 8;  // among the functions of all swap chains
-    place_ = *reinterpret_cast<Present***>(chain) + present;
-    put(note);
-    chain->Release(), device->Release();
+  Presents() {
+    waits.clear();
+    if (const gpu::Ref<IDXGISwapChain> any = anySwapChain()) watched_.emplace(any.get(), 8, note);
   }
-  ~Waits() {
-    if (place_) put(original_);
-  }
+  ~Presents() { watched_.reset(); }
 
  private:
   using Present = HRESULT STDMETHODCALLTYPE(IDXGISwapChain*, UINT interval, UINT flags);
-  static inline Present** place_ = nullptr;
-  static inline Present* original_ = nullptr;
+  static inline std::optional<Instead<Present>> watched_;
 
-  static void put(Present* function) {
-    DWORD before = 0;
-    VirtualProtect(place_, sizeof *place_, PAGE_READWRITE, &before);
-    original_ = std::exchange(*place_, function);
-    VirtualProtect(place_, sizeof *place_, before, &before);
-  }
   static HRESULT STDMETHODCALLTYPE note(IDXGISwapChain* chain, UINT interval, UINT flags) {
-    all.push_back(interval);
-    return original_(chain, interval, flags);
+    waits.push_back(interval), last = chain;
+    return answer == S_OK ? watched_->original(chain, interval, flags) : answer;
   }
 };
 
@@ -362,7 +340,7 @@ TEST_F(SystemWindow, ShowsAPictureOfTheNextDeviceWhenOneIsLost) {
 }
 
 TEST_F(SystemWindow, FourMoveAsFastAsOneAndAtThePaceOfTheScreen) {
-  const Waits waits;
+  const Presents presents;
   Screen second(100, 80, 250), third(100, 80, 370), fourth(100, 80, 490);
   {
     Bound views[] = {{main.dc, 200, 150}, {second.dc, 100, 80}, {third.dc, 100, 80}, {fourth.dc, 100, 80}};
@@ -377,14 +355,53 @@ TEST_F(SystemWindow, FourMoveAsFastAsOneAndAtThePaceOfTheScreen) {
     const std::vector<UINT> first(8, 0), round{0, 1, 0, 0, 0, 0, 0, 0};  // what is shown of an open frame never waits
     std::vector<UINT> expected = first;
     for (int i = 0; i < 2; ++i) expected.insert(expected.end(), round.begin(), round.end());
-    EXPECT_EQ(Waits::all, expected);
+    EXPECT_EQ(Presents::waits, expected);
   }
-  Waits::all.clear();
+  Presents::waits.clear();
   ASSERT_EQ(rd_init(second.window, RD_INIT_IMMEDIATE), 0u);
   Bound bound(main.dc, 200, 150);
   bound.show(element);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(bound.paint(), 0);
-  EXPECT_EQ(Waits::all, std::vector<UINT>(3, 0));
+  EXPECT_EQ(Presents::waits, std::vector<UINT>(3, 0));
+}
+
+// The system shows nothing of it then, and says so.
+TEST_F(SystemWindow, ShowsAfterwardsWhatWasPaintedWhileTheDesktopWasLocked) {
+  const Presents presents;
+  Bound bound(main.dc, 200, 150);
+  EXPECT_EQ(bound.paint(), 0);
+  expectSeen(main.window, bound.read());
+  Sleep(200), Screen::pump();  // Wine clears the window once
+  bound.show(element);
+  Presents::answer = DXGI_STATUS_OCCLUDED;
+  EXPECT_EQ(bound.paint(), 0);
+  Presents::answer = S_OK;
+  expectShown(bound, main.window);
+}
+
+// Else a picture that moves is torn.
+TEST_F(SystemWindow, ScrollsAtThePaceOfTheScreen) {
+  const Presents presents;
+  Bound bound(main.dc, 200, 150);
+  bound.show(element);
+  const double ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  for (int i = 0; i < 4; ++i) {
+    const double eye[] = {100.0 + 10 * i, 75, 500};
+    rd_defineCamera(bound.view, eye, ahead, up, -100, 100, -75, 75, 1, 1000, 500, 0);
+    EXPECT_EQ(i < 2 ? bound.paint() : rd_scroll(bound.view), 0);
+  }
+  if (!device) GTEST_SKIP() << "Kelvor paints";
+  EXPECT_EQ(Presents::waits, (std::vector<UINT>{0, 1, 1, 1}));
+}
+
+TEST_F(SystemWindow, KeepsNoPicturesOfADeviceAfterItsLastView) {
+  const Presents presents;
+  std::optional<Bound> bound(std::in_place, main.dc, 200, 150);
+  EXPECT_EQ(bound->paint(), 0);
+  if (!device) GTEST_SKIP() << "Kelvor paints";
+  IUnknown* const pictures = Presents::last;
+  pictures->AddRef(), bound.reset();
+  EXPECT_EQ(pictures->Release(), 0u);
 }
 
 // As hosts do that get one for each paint.
