@@ -94,11 +94,11 @@ Foot footOn(vec3 middle[3], bool isJoint) {
 // PixelWay::forEachPixel.
 bool isOnMiddle(Piece p) {
   const vec3 from = p.middle[0], to = p.middle[1], way = to - from;
-  const ivec2 here = ivec2(gl_FragCoord.xy);
+  const vec2 here = gl_FragCoord.xy - 0.5;
   const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
-  if (here[u] < int(floor(min(from[u], to[u]) + 0.5)) || here[u] > int(floor(max(from[u], to[u]) + 0.5))) return false;
-  const float share = way[u] != 0 ? clamp((float(here[u]) - from[u]) / way[u], 0, 1) : 0;
-  return cellOf(from[1 - u] + way[1 - u] * share) == here[1 - u];
+  if (here[u] < floor(min(from[u], to[u]) + 0.5) || here[u] > floor(max(from[u], to[u]) + 0.5)) return false;
+  const float share = way[u] != 0 ? clamp((here[u] - from[u]) / way[u], 0, 1) : 0;
+  return cellOf(from[1 - u] + way[1 - u] * share) == int(here[1 - u]);
 }
 
 // kelvor/raster/coverage.h. Steps often begin in the very middle of a pixel, which interpolation misses by a little.
