@@ -8,12 +8,12 @@
 
 namespace {
 
-using Wide = __int128;
-
-int32_t nearestQuotient(Wide n, Wide d) {
-  if (d < 0) n = -n, d = -d;
-  const Wide twice = 2 * n + d, floor = twice / (2 * d) - (twice % (2 * d) < 0);
-  return int32_t(floor);
+// The whole number next to length * part / whole, where part < whole; the greater of two. Doubles come within one of it,
+// and what is left over tells: it fits one word, so the upper words of the products need not be known.
+int64_t nearestShare(int64_t length, uint64_t part, uint64_t whole) {
+  const auto about = int64_t(double(length) * (double(part) / double(whole)));
+  const auto rest = int64_t(uint64_t(length) * part - uint64_t(about) * whole);
+  return about + (rest > int64_t((whole - 1) / 2)) - (rest < -int64_t(whole / 2));
 }
 
 bool liesBetween(GridPoint a, GridPoint b, GridPoint p) {
@@ -138,9 +138,9 @@ class Cutter {
     pass(f, edges_[e].left, sideA), pass(f, edges_[e].right, sideB);
     const auto apart = [](int64_t s, int64_t t) { return (s < 0 && t > 0) || (s > 0 && t < 0); };
     if (joined || !apart(sideC, sideD) || !apart(sideA, sideB)) return;
-    const Wide whole = Wide(sideA) - sideB;
-    const GridPoint at{int32_t(a.x + nearestQuotient(Wide(int64_t(b.x) - a.x) * sideA, whole)),
-                       int32_t(a.y + nearestQuotient(Wide(int64_t(b.y) - a.y) * sideA, whole))};
+    const uint64_t part = uint64_t(std::abs(sideA)), whole = part + uint64_t(std::abs(sideB));
+    const GridPoint at{int32_t(a.x + nearestShare(int64_t(b.x) - a.x, part, whole)),
+                       int32_t(a.y + nearestShare(int64_t(b.y) - a.y, part, whole))};
     if (box.contains(at)) crossings.push_back(at);
   }
 
