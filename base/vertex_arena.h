@@ -71,7 +71,7 @@ class VertexArena {
  private:
   friend class DrawMemory;
   int draws_ = 0;  // that are under way
-  alignas(std::max_align_t) std::byte first_[3600];
+  alignas(16) std::byte first_[3600];
   KeptBlocks blocks_;
   std::pmr::monotonic_buffer_resource memory_{first_, sizeof first_, &blocks_};
 };

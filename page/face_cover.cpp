@@ -124,7 +124,7 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden, 
     double cells = 0;  // it takes as long to fill dozens as to visit a node
     for (const PageFace& face : faces_) cells += FaceGrid::cellsUnder(face);
     ceiling_.reset(), cells_.reset(), pixelsSeen_.reset(), passed_ = 0;
-    spared_ = visits_ + 2 * std::max(pixels_, size_t(std::min(cells / 64, 1e12)));
+    spared_ = visits_ + 2 * std::max(pixels_, size_t(std::min(cells / 64, 1e9)));
   }
   if (!cells_ && visits_ > spared_) {
     constexpr float beside = 0.625f;  // pixels beside a face where it may hide a line

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cfenv>
+#include <cstdint>
 
 #include "platform/catching.h"
 
@@ -10,6 +11,12 @@
 inline bool floatsAreUsual() {
 #if defined __SSE2__
   constexpr unsigned raised = 0x3F;  // what was computed before
+#ifdef __i386__
+  // The C library also computes with the processor's older part, where hosts may ask for few digits.
+  uint16_t older;
+  asm volatile("fnstcw %0" : "=m"(older));
+  if ((older & 0xE3F) != 0x23F) return false;
+#endif
   return (__builtin_ia32_stmxcsr() & ~raised) == 0x1F80;
 #elif defined __aarch64__
   return __builtin_aarch64_get_fpcr() == 0;

@@ -38,8 +38,10 @@ Signature* findHostFunction(const char* module, const char* name) {
 // How many cores the calling thread and those it starts may run on; at least 1.
 unsigned usableCores();
 
-// In bytes.
+// In bytes, as far as the process can use it.
 size_t installedMemory();
+// Whether a process of 32 bits has few addresses left: then nothing is kept that can be made again.
+bool isMemoryScarce();
 // Zeros, to be freed with std::free; much of it lies on large pages, where single pixels are found faster. Not so where
 // few rows of so many values share one, and there are many: a small area would take all of the memory. Null when the
 // machine has less, even if the system would promise it.

@@ -5,8 +5,11 @@
 
 namespace screen {
 
-// What handles of windows in memory have above their lower 32 bits, and the system's never.
-extern const uintptr_t ours;
+// The handle of a window in memory, for each number another; its device context has the second after it. The system
+// gives neither to windows and device contexts of its own. 0 when they are used up.
+uintptr_t unusedHandle(uint32_t number);
+// Whether it may be the system's.
+bool isSystems(uintptr_t handle);
 
 HWND windowOf(HDC dc);
 // One more device context of a window, to give back.

@@ -29,19 +29,17 @@ struct Output {
   ZeroedArray<uint8_t> pixels;
 };
 
-HDC dcOf(HWND window) { return HDC(uintptr_t(window) + 1); }
-// Whether a window or a device context is the system's. Others must not reach it: it ignores the upper half of a
-// handle.
+HDC dcOf(HWND window) { return HDC(uintptr_t(window) + 2); }
+// Others must not reach it.
 template <class Handle>
 bool isSystems(Handle handle) {
-  return (uintptr_t(handle) & ~uintptr_t(UINT32_MAX)) != screen::ours;
+  return screen::isSystems(uintptr_t(handle));
 }
 
-// Windows have odd numbers; the device context of a window is the number after it.
 struct Desktop {
   std::mutex lock;
   std::unordered_map<HDC, Output> outputs;
-  uintptr_t next = screen::ours + 1;
+  uint32_t next = 0;
 
   Output* output(HDC dc) {
     const auto found = outputs.find(dc);
@@ -52,13 +50,13 @@ struct Desktop {
     return found && found->window && found->window == window ? found : nullptr;
   }
   // 0 when the numbers are used up.
-  HDC add(Output output, bool window) {
-    if (next > screen::ours + UINT32_MAX - 2) return 0;
-    if (window) output.window = HWND(next);
-    const HDC dc = dcOf(HWND(next));
-    outputs.emplace(dc, std::move(output));
-    next += 2;
-    return dc;
+  HDC add(Output output, bool isWindow) {
+    const HWND window = HWND(screen::unusedHandle(next));
+    if (!window) return 0;
+    if (isWindow) output.window = window;
+    outputs.emplace(dcOf(window), std::move(output));
+    ++next;
+    return dcOf(window);
   }
 };
 
@@ -71,8 +69,9 @@ Desktop& desktop() {
 // False without the memory; the output is unchanged then.
 bool givePixels(Output& output, int32_t width, int32_t height, int32_t bits, bool topDown) {
   DCPicture picture{std::max(width, 0), std::max(height, 0), bits, 0, topDown, nullptr};
-  picture.pitch = (size_t(picture.width) * size_t(bits / 8) + 3) & ~size_t(3);
-  if (picture.pitch > INT32_MAX) return false;
+  const uint64_t pitch = (uint64_t(picture.width) * uint64_t(bits / 8) + 3) & ~uint64_t(3);
+  if (pitch > INT32_MAX || pitch * uint64_t(picture.height) > PTRDIFF_MAX) return false;
+  picture.pitch = size_t(pitch);
   ZeroedArray<uint8_t> pixels;
   if (picture.width == 0 || picture.height == 0) {
     picture = {};
@@ -293,7 +292,7 @@ HWND rdw_create(int x, int y, int width, int height) {
   if (!givePixels(output, width, height, 32, true)) return 0;
   const std::lock_guard hold(desktop().lock);
   const HDC dc = desktop().add(std::move(output), true);
-  return dc ? HWND(uintptr_t(dc) - 1) : HWND();
+  return dc ? HWND(uintptr_t(dc) - 2) : HWND();
 }
 
 void rdw_destroy(HWND window) {

@@ -32,14 +32,14 @@ constexpr uint32_t rgbMask = 0xFFFFFF, transparencyMask = 0xFF000000;
 
 bool sameBits(float a, float b) { return std::bit_cast<uint32_t>(a) == std::bit_cast<uint32_t>(b); }
 
-void mix(size_t& seed, uint64_t word) {
+void mix(uint64_t& seed, uint64_t word) {
   seed = (seed ^ word) * 0x9E3779B97F4A7C15;
   seed ^= seed >> 32;
 }
 
 struct SymbologyHash {
   size_t operator()(const MatSymb& s) const {
-    size_t seed = 0;
+    uint64_t seed = 0;
     mix(seed, uint64_t(s.flags) << 32 | s.lineColor);
     mix(seed, uint64_t(s.fillColor) << 32 | uint32_t(s.width));
     mix(seed,
@@ -47,7 +47,7 @@ struct SymbologyHash {
     for (const void* p : {static_cast<const void*>(s.lineStyle), static_cast<const void*>(s.fillWord),
                           static_cast<const void*>(s.extSymbology), static_cast<const void*>(s.renderMaterial)})
       if (p) mix(seed, reinterpret_cast<uintptr_t>(p));
-    return seed;
+    return size_t(seed);
   }
 };
 
@@ -59,10 +59,10 @@ struct Merge {
 
 struct MergeHash {
   size_t operator()(const Merge& m) const {
-    size_t seed = m.mode;
+    uint64_t seed = m.mode;
     mix(seed, reinterpret_cast<uintptr_t>(m.base));
     mix(seed, reinterpret_cast<uintptr_t>(m.override));
-    return seed;
+    return size_t(seed);
   }
 };
 

@@ -55,6 +55,7 @@ struct SystemInfo {
     int32_t rasterizerState = 0;  // why no device draws
     std::string runtime;          // "11.0" or "9"
     int64_t initTime = 0;
+    int32_t bits = 8 * int32_t(sizeof(void*));
   } library;
   DrawSpeed speed;
 

@@ -96,7 +96,7 @@ RDSysInfo makeRecord(const SystemInfo& info, TextStore& text) {
   record.timeZone = text(info.timeZone);
   record.d3dRuntime = text(info.library.runtime);
   record.libraryVersion = text(rd_getVersion());
-  record.runtimeBits = 64;
+  record.runtimeBits = info.library.bits;
   record.rasterizer = info.library.rasterizer;
   record.rasterizerState = info.library.rasterizerState;
   record.pixDrawSpeed = info.speed.pixels, record.pixShdwVolSpeed = info.speed.shadowVolumes;

@@ -102,7 +102,7 @@ std::string formatSysInfoReport(const SystemInfo& info, const char* prefix) {
   const SystemInfo::Library& library = info.library;
   report.add("    Direct3D Runtime:\n        Version:    %s\n    Rendara:\n", library.runtime.c_str());
   report.line("Version:    ", rd_getVersion());
-  report.add("        Runtime:    %d-bit\n", 64);
+  report.add("        Runtime:    %d-bit\n", library.bits);
   report.add("        Rasterizer: %s", interfaceName(library.rasterizer).c_str());
   if (library.rasterizerState) report.add(" (%s)", stateName(library.rasterizerState));
   report.add("\n");

@@ -41,7 +41,7 @@ struct MeshArrays {
 
 // For the lists of one call: small ones lie on the stack, and all are released at once.
 struct FirstBlock {
-  alignas(std::max_align_t) std::byte bytes[12288];
+  alignas(16) std::byte bytes[12288];
 };
 class BuildMemory : FirstBlock, public std::pmr::monotonic_buffer_resource {
  public:

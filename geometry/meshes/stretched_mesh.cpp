@@ -9,6 +9,7 @@
 #include "displaylist/builder.h"
 #include "geometry/meshes/creases.h"
 #include "geometry/meshes/tri_face_builder.h"
+#include "platform/os.h"
 
 // A ring: paints ask for them in the same order again and again.
 struct StretchedMesh {
@@ -178,8 +179,9 @@ TriFace& asPlaced(TriFace& mesh, const Placement& placement) {
   GenericPool& pool = mesh.home->geometryPool;
   StretchedMesh* made = nullptr;
   try {
-    if (kept >= std::clamp(fewestKept * largest / mesh.vertexCount, fewestKept, mostKept))
-      dropAny(mesh, kept, placement.shape);
+    const uint32_t most =
+        isMemoryScarce() ? 1 : std::clamp(fewestKept * largest / mesh.vertexCount, fewestKept, mostKept);
+    for (; kept >= most; --kept) dropAny(mesh, kept, placement.shape);
     made = pool.make<StretchedMesh>(placement.shape, &mesh);
     TriFace* const stretched = build(mesh, placement.shape);
     if (stretched && looksAlike(mesh, *stretched))

@@ -57,6 +57,8 @@ size_t installedMemory() {
   return bytes;
 }
 
+bool isMemoryScarce() { return false; }
+
 constexpr size_t largePage = size_t(2) << 20, littleMemory = size_t(256) << 20;
 
 void* zeroedMemory(size_t count, size_t size, size_t row) {

@@ -2,7 +2,8 @@
 
 namespace screen {
 
-const uintptr_t ours = 0;
+uintptr_t unusedHandle(uint32_t number) { return number < 1u << 30 ? 4 * number + 1 : 0; }
+bool isSystems(uintptr_t) { return false; }
 
 HWND windowOf(HDC) { return 0; }
 HDC borrowDC(HWND) { return 0; }

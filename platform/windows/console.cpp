@@ -41,10 +41,11 @@ class Console {
   WORD colours_[9] = {15, 14, 11, 13, 10, 12, 9, 2, 0x70};
 
   // Who closes it, or copies a text there with Ctrl+C, does not mean to end the program.
+  static BOOL WINAPI keepRunning(DWORD event) { return event == CTRL_C_EVENT || event == CTRL_BREAK_EVENT; }
   static void setUp() {
     SetConsoleTitleW(L"Rendara output window");
     DeleteMenu(GetSystemMenu(GetConsoleWindow(), false), SC_CLOSE, MF_BYCOMMAND);
-    SetConsoleCtrlHandler([](DWORD event) -> BOOL { return event == CTRL_C_EVENT || event == CTRL_BREAK_EVENT; }, true);
+    SetConsoleCtrlHandler(keepRunning, true);
   }
 };
 

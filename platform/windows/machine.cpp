@@ -67,14 +67,15 @@ std::string dateOf(const std::wstring& text) {
   return date;
 }
 
+BOOL WINAPI addMonitor(HMONITOR monitor, HDC, RECT*, LPARAM to) {
+  reinterpret_cast<std::vector<HMONITOR>*>(to)->push_back(monitor);
+  return true;
+}
+
 // What a device shows on; nothing for one that is switched off.
 std::vector<Machine::Monitor> monitorsOf(const DISPLAY_DEVICEW& device) {
   std::vector<HMONITOR> all;
-  const auto add = [](HMONITOR monitor, HDC, RECT*, LPARAM to) -> BOOL {
-    reinterpret_cast<std::vector<HMONITOR>*>(to)->push_back(monitor);
-    return true;
-  };
-  EnumDisplayMonitors(nullptr, nullptr, add, LPARAM(&all));
+  EnumDisplayMonitors(nullptr, nullptr, addMonitor, LPARAM(&all));
   std::vector<Machine::Monitor> found;
   for (const HMONITOR monitor : all) {
     MONITORINFOEXW info{};

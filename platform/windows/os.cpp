@@ -68,14 +68,23 @@ unsigned usableCores() {
   return std::max(cores, 1u);
 }
 
+static MEMORYSTATUSEX memoryStatus() {
+  MEMORYSTATUSEX status{};
+  status.dwLength = sizeof status;
+  GlobalMemoryStatusEx(&status);
+  return status;
+}
 size_t installedMemory() {
   static const size_t bytes = [] {
-    MEMORYSTATUSEX status{};
-    status.dwLength = sizeof status;
-    GlobalMemoryStatusEx(&status);
-    return size_t(status.ullTotalPhys);
+    const MEMORYSTATUSEX status = memoryStatus();
+    return size_t(std::min(status.ullTotalPhys, status.ullTotalVirtual));
   }();
   return bytes;
+}
+bool isMemoryScarce() {
+  if (sizeof(void*) > 4) return false;
+  const MEMORYSTATUSEX status = memoryStatus();
+  return status.ullAvailVirtual < status.ullTotalVirtual / 4;
 }
 
 void* zeroedMemory(size_t count, size_t size, size_t) {
@@ -87,7 +96,8 @@ namespace {
 // Windows gives large pages only to those whom its administrator allows them, and clears each small one when it is
 // first used, which takes longer than what is done with it. So some blocks stay for the next picture.
 class KeptBlocks : public std::pmr::memory_resource {
-  static constexpr size_t large = size_t(256) << 10, mostKept = size_t(256) << 20;
+  static constexpr size_t large = size_t(256) << 10;
+  const size_t mostKept_ = std::min(size_t(256) << 20, installedMemory() / 32);
 
   std::mutex lock_;
   std::multimap<size_t, void*> kept_;
@@ -115,7 +125,7 @@ class KeptBlocks : public std::pmr::memory_resource {
     if (bytes < large) return ::operator delete(memory, std::align_val_t(alignment));
     const size_t size = rounded(bytes);
     const std::lock_guard hold(lock_);
-    if (total_ + size <= mostKept) try {
+    if (total_ + size <= mostKept_ && !isMemoryScarce()) try {
         kept_.emplace(size, memory), total_ += size;
         return;
       } catch (const std::bad_alloc&) {}

@@ -8,7 +8,19 @@
 
 namespace screen {
 
-const uintptr_t ours = uintptr_t(1) << 32;
+#ifdef _WIN64
+// The system's have 32 bits, and it ignores what stands above them.
+uintptr_t unusedHandle(uint32_t number) { return number < 1u << 30 ? uintptr_t(1) << 32 | (4 * number + 1) : 0; }
+bool isSystems(uintptr_t handle) { return handle >> 32 != 1; }
+#else
+// The system's windows have even numbers, and those of all that draws have its kind in some bits.
+constexpr uintptr_t kind = 0x7F0000;
+uintptr_t unusedHandle(uint32_t number) {
+  const uint32_t low = 4 * number + 1;
+  return number < 1u << 23 ? (low & 0xFFFF) | (low >> 16) << 23 : 0;
+}
+bool isSystems(uintptr_t handle) { return !(handle & 1) || handle & kind; }
+#endif
 
 // Rows as they lie in memory.
 static BITMAPINFO describe(const DCPicture& picture, int32_t height) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <cstring>
 #include <map>
 #include <random>
@@ -572,7 +573,7 @@ TEST(Clips, BufferHoldsTheSameRegion) {
   rd_defineTransClip(s.view, 2, 0, y, 0, second.get());
   rd_defineTransClip(s.view, 3, 0, nullptr, 0, third.get());
   for (uint32_t id : {1, 2, 3}) rd_pushTransClip(s.view, id);
-  const uint32_t size = rd_getSizeCurrentClipSet(s.view), block = 16 + 6 * 40;
+  const uint32_t size = rd_getSizeCurrentClipSet(s.view), block = offsetof(ClipDefinitionPiece, planes) + 6 * 40;
   EXPECT_EQ(size, 6 * block);
   std::vector<uint64_t> buffer(size / 8);
   EXPECT_EQ(rd_getCurrentClipSet(s.view, block - 1, buffer.data()), nullptr);

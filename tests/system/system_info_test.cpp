@@ -129,7 +129,8 @@ TEST(SystemInfo, FourLayouts) {
     return all + (withPpi ? at(start, {{28, "96"}, {32, "96"}}) : "") + at(start, {{withPpi ? 36 : 28, "2"}});
   };
   const Fields window = {{0, "2"}, {4, "1700"}, {8, "10"}, {12, "100"}, {16, "50"}, {20, "UTC"}};
-  const Fields library = {{28, rd_getVersion()}, {32, "64"}, {36, "1"}, {40, "2"}, {60, "set"}, {68, "1"}};
+  const Fields library = {
+      {28, rd_getVersion()}, {32, std::to_string(8 * sizeof(void*))}, {36, "1"}, {40, "2"}, {60, "set"}, {68, "1"}};
   const Fields system = {{4, "pc"},    {8, "Maker"}, {12, "Model"}, {16, "System"}, {20, "64-bit"}, {24, "1.2"},
                          {28, "Pack"}, {32, "8"},    {40, "Chip"},  {44, "64"},     {48, "4"},      {52, "2"}};
   const Fields oldSystem = {{0, "pc"},    {4, "Maker"}, {8, "Model"}, {12, "System"}, {16, "1.2"},
@@ -165,6 +166,7 @@ TEST(SystemInfo, Report) {
   info.timeZone = "UTC";
   info.library.rasterizerState = 2;
   info.library.initTime = 1417046400;
+  info.library.bits = 64;
   info.errors = 0x200, info.status = 0x5FFC;
   EXPECT_EQ(formatSysInfoReport(info), R"(System Information:
     Computer:

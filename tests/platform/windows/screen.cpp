@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "platform/gpu/gpu.h"
+#include "platform/screen.h"
 #include "rendara.h"
 #include "tests/support/picture.h"
 
@@ -46,6 +47,25 @@ struct Screen {
     return DefWindowProcW(window, message, w, l);
   }
 };
+
+// A window and a device context in memory get one for each number: also in 32 bits, which the system uses itself.
+TEST(Handles, AreNoneOfTheSystem) {
+  uintptr_t last = 0;
+  for (uint64_t number = 0; number < uint64_t(1) << 32; number = number * 9 / 8 + 1) {
+    const uintptr_t handle = screen::unusedHandle(uint32_t(number));
+    if (!handle) break;
+    ASSERT_GT(handle, last) << number;
+    last = handle + 2;
+    ASSERT_FALSE(screen::isSystems(handle) || screen::isSystems(last)) << number;
+  }
+  EXPECT_GT(last, 1u << 24);
+  for (int i = 0; i < 100; ++i) {
+    const HWND window = CreateWindowExW(0, L"Static", L"", 0, 0, 0, 9, 9, HWND_MESSAGE, nullptr, nullptr, nullptr);
+    const HDC dc = GetDC(window), memory = CreateCompatibleDC(dc);
+    EXPECT_TRUE(screen::isSystems(uintptr_t(window)) && screen::isSystems(uintptr_t(dc)) &&
+                screen::isSystems(uintptr_t(memory)));
+  }
+}
 
 // A device context in memory, with a picture that the system has made.
 struct Memory {
