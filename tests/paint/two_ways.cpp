@@ -11,7 +11,7 @@ namespace {
 using Points = std::vector<double>;  // x, y, z each
 
 constexpr uint32_t white = 0xFFFFFF, grey = 0xC0C0C0, clear = 0x80000000;
-constexpr int width = 160, height = 120, counting = 120;  // pipes: what the ways differ in may stand beside these
+constexpr int width = 160, height = 120, counting = 120;  // columns: what the ways differ in may stand beside these
 
 // A unit is a pixel, y up.
 struct Drawing : Scene {
