@@ -297,4 +297,25 @@ TEST(Clipping, LargeDiscsAreWhole) {
     }
 }
 
+// The colour of a pixel depends on its place between the ends, however far these are.
+TEST(Clipping, LinesKeepTheirColoursWhereTheyLeaveTheView) {
+  const Vec3f lines[][2] = {
+      {{-100, 20, 0}, {156, 20, 0}}, {{-20, 24, 0}, {300, 24, 0}}, {{-68, -76, 0}, {132, 124, 0}}};
+  for (const auto& [from, to] : lines)
+    for (const bool smoothed : {false, true})
+      for (const bool back : {false, true}) {
+        Painter p;
+        const Vec3f ends[] = {back ? to : from, back ? from : to};
+        const Vec3f colours[] = {{float(back), 0, 0}, {float(!back), 0, 0}};
+        p.kelvor->look().smoothing = Look::Smoothing(smoothed);
+        p.kelvor->setVertexArrays(2, ends, nullptr, colours);
+        p.kelvor->drawLineStrings(0);
+        for (const int x : {12, 32, 52}) {
+          const float t = (float(x) - from.x) / (to.x - from.x);
+          const int y = int(from.y + t * (to.y - from.y));
+          EXPECT_NEAR(int(p.at(x, y) >> 16 & 255), 255 * t, 2) << from.x << smoothed << back << " at " << x;
+        }
+      }
+}
+
 }  // namespace

@@ -76,8 +76,13 @@ TEST(Definitions, MappingsKnowASimpleTransform) {
   rd_setRenderTexture(1, 3, 0.5, mirrored, 8, 0);  // only bits 2 and 4 of the mode count
   const RenderMaterial& m = *findRenderMaterial(1);
   EXPECT_TRUE(m.texture == findTexture(3) && m.mapping.simpleUv && m.mapping.kind == 0);
-  rd_setRenderTexture(1, 3, 0, scaled, 0, 0);
-  EXPECT_FALSE(m.mapping.simpleUv);
+  const double upright[] = {1, 0, 0, 0, -1, 1}, moved[] = {1, 0, 0.5, 0, 1, 0};
+  rd_setRenderTexture(1, 3, 0, upright, 0, 0);
+  EXPECT_TRUE(m.mapping.simpleUv) << "whole repeats more";
+  for (const double* uv : {scaled, moved}) {
+    rd_setRenderTexture(1, 3, 0, uv, 0, 0);
+    EXPECT_FALSE(m.mapping.simpleUv);
+  }
   rd_defineGeometryMapping(1, 4, nullptr, 8, 1, axis, nullptr, nullptr, axis, nullptr);
   EXPECT_EQ(m.geometryMapping.kind, 9u);
   EXPECT_EQ(m.geometryMapping.frameAxes[0].z, 5);

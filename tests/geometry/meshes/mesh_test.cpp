@@ -50,6 +50,23 @@ TEST(Mesh, ANegativeIndexHidesTheEdgeThatStartsThere) {
   EXPECT_EQ(picture.at(20, 50), lineSeen);
 }
 
+// However many index lists it was given with.
+TEST(Mesh, ItsElementDecidesWhatWireframeShows) {
+  const double points[] = {20, 20, 0, 80, 20, 0, 20, 80, 0}, up[] = {0, 0, 1, 0, 0, 1, 0, 0, 1};
+  const int32_t each[] = {1, 2, 3}, first[] = {1, 1, 1};
+  for (const int32_t* normals : {each, first})
+    for (const bool edges : {false, true}) {
+      BoundView view(100, 100);
+      view.element(symbology(), [&](RDElement* e) {
+        rd_addIndexedPolys(e, 3, 3, each, normals, each, points, up, nullptr, nullptr, 1);
+        rd_setElemWireMode(e, edges, !edges);
+      });
+      const Picture wire = view.paint();
+      EXPECT_EQ(wire.at(35, 35), edges ? 0xFFFFFF : fillSeen) << (normals == each);
+      EXPECT_EQ(wire.at(50, 20) == lineSeen, edges) << (normals == each);
+    }
+}
+
 TEST(Mesh, PlainPointsMakeAHexagon) {
   std::vector<double> points;
   for (int i = 0; i < 6; ++i)

@@ -239,6 +239,33 @@ TEST(Fills, AreCutOutByTheAlphaOfTheirTexture) {
   EXPECT_EQ(before, after);
 }
 
+// A railing: its bars are a texel wide. Only edges follow the outline of what is opaque.
+TEST(Fills, ShowEachTexelWithinTheEdgesOfWhatIsOpaque) {
+  std::vector<uint8_t> texels;
+  for (int i = 0; i < 64 * 64; ++i)
+    texels.insert(texels.end(), {0, 0, 200, uint8_t(i / 64 > 7 && i / 64 < 56 && i % 8 == 4 ? 255 : 0)});
+  rd_defineTexture(1, "railing", 64, 64, 1, 6, texels.data());
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+  const RDMatSymb* const look = rd_defineFullMatSymb(0x00FF00, 0xFFFFFF, 1, 0, 0, 0, 0, nullptr, 0, 1);
+  const double corners[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0}, uv[] = {0, 0, 1, 0, 1, 1, 0, 1};
+  Picture shape, mesh;
+  for (Picture* seen : {&shape, &mesh}) {
+    BoundView view(100, 100);
+    rd_viewSmooth(view.view, 0, 4 + 8 + 32);
+    view.element(look, [&](RDElement* e) {
+      seen == &shape ? rd_addShape(e, 4, corners, 1) : rd_addPolys(e, 4, 0, nullptr, 4, corners, nullptr, uv, nullptr);
+    });
+    rd_paintFrame(view.view, 9, nullptr, nullptr);
+    *seen = view.picture();
+    rd_viewSmooth(view.view, 0, 1 + 4 + 8 + 32);
+    rd_paintFrame(view.view, 9, nullptr, nullptr);
+    EXPECT_EQ(view.picture().at(50, 10) == paper, seen == &shape) << "an edge along what is clear";
+  }
+  EXPECT_LT(shape.count(paper), 9500u);
+  EXPECT_TRUE(samePicture(shape, mesh, 8));
+}
+
 // The paper, too, covers what was drawn there.
 TEST(Fills, AreWhitedOutWithTheirOutline) {
   for (const double tilt : {0.0, 0.5}) {

@@ -78,6 +78,12 @@ TEST(Texture, LevelsFollowTheFootprint) {
   EXPECT_NEAR(narrow.at(0.5f, 0.5f, 32, 32), 20, 1e-3);
 }
 
+// All its columns count, wherever the pixel lies.
+TEST(Texture, RepeatsWithinAPixel) {
+  const Stripes s(16, 16, 5);
+  for (const float u : {0.03f, 0.3f, 0.9f}) EXPECT_NEAR(s.at(u, 0.5f, 16, 1), 255 / 16.0f, 1) << u;
+}
+
 // A floor seen at a slant: the level changes from pixel to pixel, the same for divided and undivided corners.
 TEST(Texture, LevelsInPerspective) {
   const Stripes s(64, 64, 7);

@@ -83,6 +83,28 @@ TEST(Limits, TexturesRunStraightUpACone) {
     }
 }
 
+// The far end of a pipe has fewer corners than the near one.
+TEST(Limits, TexturesRunStraightUpAPipeInPerspective) {
+  constexpr double size = 200;
+  for (const bool clipped : {false, true}) {
+    MappedScene scene(size, size);
+    const Vec3d eye{0, -4, 5}, ahead = normalized(Vec3d{0, 4, -4.2}), right{1, 0, 0}, up = cross(right, ahead);
+    rd_defineCamera(scene.view, &eye.x, &ahead.x, &up.x, -1, 1, -1, 1, 1, 20, 4, 1);
+    const Definition section{{{-1, 0, 0, -0.95}}};
+    if (clipped) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, section.host()), rd_pushTransClip(scene.view, 1);
+    const double end[] = {0, 0, 2};
+    scene.element(scene.symbology(scene.material({})), [&](RDElement* e) { rd_addCone(e, x, y, o, end, 1, 1, 0); });
+    const Picture seen = scene.paint();
+    for (double turns = 0.62; turns < 0.88; turns += 0.013)
+      for (double high = 0.1; high < 1.95; high += 0.1) {
+        const Vec3d away = around(turns, 1, high) - eye;
+        const double scale = 4 * size / 2 / dot(away, ahead);
+        const int column = int(size / 2 + dot(away, right) * scale), row = int(size / 2 - dot(away, up) * scale);
+        EXPECT_NEAR(int(seen.at(column, row) >> 16), 255 * turns, 4) << clipped << " at " << turns << ", " << high;
+      }
+  }
+}
+
 // A pole is a point like any other.
 TEST(Limits, PolesHaveNoLines) {
   const Vec3d side{0.8, 0, 0.6}, axis{-0.6, 0, 0.8};
