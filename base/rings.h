@@ -20,6 +20,7 @@ struct Ring {
 
   bool isPoint() const { return !segments || (a == Vec3f() && b == Vec3f()); }
   size_t pointCount() const { return segments + 1; }  // the last one of a full turn repeats the first
+  float around() const { return float(std::numbers::pi) * (length(a) + length(b)); }  // about, of a full turn
 };
 
 // Visits the points of a ring in order.

@@ -118,6 +118,12 @@ void RDDrawContext::setDrawSymbology() {
     lineMethod = LineMethod::Stroker;
 }
 
+bool RDDrawContext::showsTexels() const {
+  return fillTexture && fx->wanted().picture() && shadowPass != ShadowPass::Volume;
+}
+
+bool RDDrawContext::hasWorldSizeTexture() const { return textureMapping && textureMapping->kind & 0x1; }
+
 void RDDrawContext::resetPaint() {
   static_cast<PaintPass&>(*this) = {};
   static_cast<ClipsInForce&>(*this) = {};

@@ -226,6 +226,10 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
   bool keepsOrder() const { return !liesInDepth && (overlayLevel || passKind == PassKind::Overlay); }
   float unitScale() const { return renderState->view2d ? placement.maxScaleXY : placement.maxScale; }
   float widthScale() const { return unitScale() * placement.lineScale; }
+  // Whether faces are drawn now with the texels of `fillTexture`.
+  bool showsTexels() const;
+  // Whether their mapping measures in units of the view: then the lengths of TextureSpan count.
+  bool hasWorldSizeTexture() const;
   // Of lines in this view, in pixels.
   float halfWidth() const;
   // Clip masks and viewlet frames are drawn as bare areas.

@@ -107,6 +107,12 @@ struct MeshView {
   const TriFaceAdjacency* adjacency = nullptr;  // of its faces and edges, or null
 };
 
+// What the texture coordinates of a surface stand for.
+struct TextureSpan {
+  Vec2f length{1, 1};  // of their units in the view, for textures in world size
+  Vec2d start;         // where they begin: whole units, beside which floats could not tell parts of them
+};
+
 // An ellipse or elliptic arc in view coordinates.
 struct EllipseSet {
   Ring ring;
@@ -222,8 +228,8 @@ class RDFX {
   // Collects open line strings while on, and draws them joined when turned off. Returns whether it was on.
   virtual bool setDeferPolygons(bool on) = 0;
 
-  // For back ends that place textures themselves; others need not know.
-  virtual void setFloatPair(float /*a*/, float /*b*/) {}  // texture scales of caps and ellipses
+  // Of the texture coordinates that come with faces.
+  virtual void setTextureSpan(const TextureSpan&) {}
 
   // Passes in which faces cast shadows instead of being drawn, and the pass that paints what the light reaches.
   virtual void setShadowOption(bool /*on*/) {}  // faces close their shadow volumes
@@ -268,17 +274,17 @@ class JoinedLines {
   RDFX* fx_;
 };
 
-// How long a surface is along its texture, for what is drawn until it goes: the next one has lengths of its own.
+// Tells the span of a surface for what is drawn until it goes: the next one has its own.
 class TextureLengths {
  public:
   explicit TextureLengths(RDFX& fx) : fx_(fx) {}
   ~TextureLengths() {
-    if (isSet_) fx_.setFloatPair(1, 1);
+    if (isSet_) fx_.setTextureSpan({});
   }
   TextureLengths(const TextureLengths&) = delete;
   TextureLengths& operator=(const TextureLengths&) = delete;
 
-  void set(float u, float v) { fx_.setFloatPair(u, v), isSet_ = true; }
+  void set(Vec2f length, Vec2d start = {}) { fx_.setTextureSpan({length, start}), isSet_ = true; }
 
  private:
   RDFX& fx_;

@@ -87,7 +87,7 @@ class RDFXImp final : public RDFX {
   void collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) override;
   void drawCutLines(SharesLeft left, FunctionRef<void()> draw) override;
   bool setDeferPolygons(bool on) override;
-  void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
+  void setTextureSpan(const TextureSpan& span) override { options.textureSpan = span; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
   void beginShadowPass() override;
   void shadowVolumePass(LightRecord* light) override;

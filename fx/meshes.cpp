@@ -86,7 +86,6 @@ void RDFXImp::mesh(const MeshView& mesh) {
     const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);
     const bool usesNormals = !castsShadows() || mesh.flags & MeshView::Smooth;
     const Vec3f* normals = usesNormals ? normalsInView(vertexCount, mesh.normals, meshNormals_) : nullptr;
-    if (options.transformPoints) options.scaleU *= context_->unitScale(), options.scaleV *= context_->unitScale();
     options.transformPoints = false;
 
     // Between faces that are not filled themselves the marked pairs are seams, else they are all that shows.

@@ -15,7 +15,7 @@ struct DrawOptions {
   bool transformPoints = false;
   TextureRecord* texture = nullptr;
   Role role = Role::Area;
-  float scaleU = 1, scaleV = 1;  // of texture coordinates in world size
+  TextureSpan textureSpan{};
   bool lineState = false, softRims = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
   bool outlineMode = false, sideFlag = false, normalsOut = false, solid = false, deferPolygons = false;

@@ -82,7 +82,7 @@ void RDFXImp::drawRingMesh(bool edges) {
     for (const bool last : {false, true}) {
       const RingMesh::Cap& cap = mesh.cap(last);
       if (!cap.faces.indices) continue;
-      options.scaleU = cap.width, options.scaleV = cap.height;
+      options.textureSpan.length = {cap.width, cap.height};
       FaceSet flat = faceSet(cap.faces);
       if (mesh.normals()) flat.constantNormal = &cap.normal;
       faces(flat);

@@ -25,7 +25,6 @@ class Sink : public RDFX {
   void setMeshFlag(bool) override {}
   void setShadingParams(bool, bool) override {}
   void setOutlineMode(bool) override {}
-  void setFloatPair(float, float) override {}
   void setSideFlag(bool) override {}
   bool setDeferPolygons(bool) override { return false; }
   void points(const PointArray&, const uint8_t*) override {}

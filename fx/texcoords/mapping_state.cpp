@@ -35,13 +35,17 @@ void scaleUv(TextureMappingState& state, double alongU, double alongV) {
   for (size_t row : {0, 3}) state.uvTransform[row] *= alongU, state.uvTransform[row + 1] *= alongV;
 }
 
-// The texture lies in the design: elements side by side share it.
-void setUpElementPlane(TextureMappingState& state, const Vec3f& u, const Vec3f& v, const Vec3d& origin) {
-  const double alongU = dot(to<double>(u), origin), alongV = dot(to<double>(v), origin);
+// What is mapped begins that far from the origin of the texture.
+void beginAt(TextureMappingState& state, double u, double v) {
   for (const bool ofV : {false, true}) {
     double* m = state.uvTransform + (ofV ? 3 : 0);
-    m[2] = state.offset(ofV, m[0] * alongU + m[1] * alongV + m[2]);
+    m[2] = state.offset(ofV, m[0] * u + m[1] * v + m[2]);
   }
+}
+
+// The texture lies in the design: elements side by side share it.
+void setUpElementPlane(TextureMappingState& state, const Vec3f& u, const Vec3f& v, const Vec3d& origin) {
+  beginAt(state, dot(to<double>(u), origin), dot(to<double>(v), origin));
 }
 
 // On an area that the element's xy plane meets so steeply that it would draw the texture out more than tenfold: along a
@@ -128,10 +132,9 @@ void setUp(TextureMappingState& state, const RDDrawContext& context, const Mappi
     state.hasPlane = true;
     if (worldSize)
       for (Vec3f* axis : {&state.plane.uAxis, &state.plane.vAxis}) *axis = inWorldSize(state, toView, *axis);
-  } else if (worldSize && input.hasTexCoords) {
-    // What is measured in view coordinates has the size of the world already.
-    const double size = input.objectTransform ? scale : 1;
-    scaleUv(state, size * input.scaleU, size * input.scaleV);
+  } else if (input.hasTexCoords) {
+    if (worldSize) scaleUv(state, input.span.length.x, input.span.length.y);
+    if (input.span.start != Vec2d()) beginAt(state, input.span.start.x, input.span.start.y);
   } else if (worldSize) {
     const Mat3d axes = transposed(toView);
     scaleUv(state, length(axes[0]), length(axes[1]));

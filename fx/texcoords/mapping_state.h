@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "base/vec.h"
+#include "draw/rdfx.h"
 #include "draw/texture_plane.h"
 
 struct RDDrawContext;
@@ -29,7 +30,7 @@ enum : uint32_t {
 // What the host or an element tells of a draw besides its material.
 struct MappingInput {
   bool objectTransform = false;  // the points come in element coordinates
-  float scaleU = 1, scaleV = 1;  // of coordinates in world size
+  TextureSpan span{};            // of their texture coordinates
   bool smooth = false;           // the faces have no plane of their own
   bool hasTexCoords = false;
   const TexturePlaneRecord* plane = nullptr;

@@ -5,7 +5,6 @@
 
 #include "base/batch_limits.h"
 #include "draw/draw_context.h"
-#include "fx/texcoords/unfolding.h"
 #include "resources/material.h"
 
 namespace {
@@ -68,27 +67,12 @@ void TexCoordDrivers::makeRoom(size_t corners, const Pieces& pieces) {
 }
 
 template <size_t N>
-void TexCoordDrivers::unfoldFaces(const TextureMappingState& state, const FaceSet& set, float size,
-                                  const Pieces& pieces) {
-  Unfolding unfolding(state, size);
-  forEachFaceOf<N>(set, [&](const uint32_t(&vertices)[N]) {
-    SplitCorner corners[N];
-    for (size_t k = 0; k < N; ++k) corners[k] = cornerOf(set, vertices[k]);
-    makeRoom(3 * (N - 2), pieces);
-    forEachTriangle(corners, [&](SplitCorner(&triangle)[3]) {
-      unfolding.lay(triangle);
-      for (const SplitCorner& corner : triangle) out_.add(corner);
-    });
-  });
-}
-
-template <size_t N>
 void TexCoordDrivers::mapFlatFaces(const TextureMappingState& state, const FaceSet& set, const Pieces& pieces) {
   forEachFaceOf<N>(set, [&](const uint32_t(&vertices)[N]) {
     SplitCorner corners[N];
     for (size_t k = 0; k < N; ++k) corners[k] = cornerOf(set, vertices[k]);
-    const Vec3f &origin = corners[0].position,
-                normal = normalized(cross(corners[1].position - origin, corners[N - 1].position - origin));
+    const Vec3f from = corners[0].position,
+                normal = normalized(cross(corners[1].position - from, corners[N - 1].position - from));
     for (SplitCorner& corner : corners) {
       corner.normal = normal;
       if (state.kind >= MappingKind::Planar)
@@ -140,10 +124,8 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   const bool quads = set.kind == FaceKind::Quads;
   const auto* own = set.texKind == TexKind::Coordinates ? static_cast<const Vec2f*>(set.texData) : nullptr;
   const MappingRecord* record = draw.context.textureMapping;
-  MappingInput input{draw.objectTransform, draw.scaleU, draw.scaleV, false, own != nullptr};
+  MappingInput input{draw.objectTransform, draw.span, false, own != nullptr};
   if (set.texKind == TexKind::Mapping) input.plane = static_cast<const TexturePlaneRecord*>(set.texData);
-  const bool unfolds = !own && !input.plane && set.normals;
-  if (unfolds) input.scaleU = input.scaleV = 1, input.hasTexCoords = true;
   input.smooth = record && record->kind & MappingKind::FacePlane && set.normals &&
                  !(quads ? isFaceted<4>(set) : isFaceted<3>(set));
   if (!set.normals) input.normal = set.constantNormal;
@@ -155,12 +137,6 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   FaceSet mapped = set;
   mapped.texKind = TexKind::Coordinates;
   const Pieces pieces{mapped, drawFaces};
-  if (unfolds && state.kind <= MappingKind::WorldSize) {
-    const float size = state.kind & MappingKind::WorldSize ? 1 : 0;
-    quads ? unfoldFaces<4>(state, set, size, pieces) : unfoldFaces<3>(state, set, size, pieces);
-    return makeRoom(batchLimits::vertices, pieces);
-  }
-
   // Where the mapping follows the faces, those without normals have the ones of their planes.
   if (!set.normals && !set.constantNormal &&
       state.kind & (MappingKind::FacePlane | MappingKind::Box | MappingKind::CappedCylindrical)) {
@@ -207,7 +183,7 @@ const TessNode<N>* TexCoordDrivers::keepWhole(const TextureMappingState& state, 
 void TexCoordDrivers::prepareTessellationTexCoords(const MappedDraw& draw, const TessLists& lists, DrawFaces drawFaces,
                                                    DrawLists drawLists) {
   TextureMappingState state;
-  MappingInput input{draw.objectTransform, draw.scaleU, draw.scaleV, true, true};
+  MappingInput input{draw.objectTransform, draw.span, true, true};
   input.normalsOut = draw.normalsOut;
   setupTextureMapping(state, draw.context, input);
   TessLists mapped = lists;

@@ -12,11 +12,11 @@
 #include "draw/tess_lists.h"
 #include "fx/texcoords/face_split.h"
 
-// Where the points of a draw are, and the texture scales that the element has set.
+// Where the points of a draw are, and what their texture coordinates stand for.
 struct MappedDraw {
   const RDDrawContext& context;
   bool objectTransform = false;  // the points come in element coordinates
-  float scaleU = 1, scaleV = 1;
+  TextureSpan span{};
   bool normalsOut = false;  // also where the element is mirrored
 };
 
@@ -39,8 +39,6 @@ class TexCoordDrivers {
     DrawFaces draw;
   };
 
-  template <size_t N>
-  void unfoldFaces(const TextureMappingState& state, const FaceSet& set, float size, const Pieces& pieces);
   template <size_t N>
   void mapFlatFaces(const TextureMappingState& state, const FaceSet& set, const Pieces& pieces);
   template <size_t N>

@@ -233,7 +233,7 @@ void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
   startAt(texture, startAngle);
   const Mat3f& toView = context.placement.rotation;
   TextureLengths lengths(*context.fx);
-  if (context.fillTexture) lengths.set(2 * length(toView * axisA), 2 * length(toView * axisB));
+  if (context.fillTexture) lengths.set({2 * length(toView * axisA), 2 * length(toView * axisB)});
   const Vec3f normal = normalized(cross(ring.a, ring.b));
   context.fx->setTransformPoints(false);
   context.fx->filledEllipse({.ring = ring, .normal = &normal, .texCoords = &texture});

@@ -36,9 +36,7 @@ OpenElementState* meshBuilderOf(RDElement* element) {
 // Size 0 ends polygons with a 0 index; fewer than 3 corners are no polygon.
 bool isPolygonSize(int32_t size) { return size == 0 || size > 2; }
 
-uint32_t cornersOf(int32_t polygonSize) {
-  return polygonSize == 0 || polygonSize > 4 ? uint32_t(TriFace::ManyCorners) : 0;
-}
+uint32_t areasOf(int32_t polygonSize) { return polygonSize == 0 || polygonSize > 4 ? uint32_t(TriFace::Areas) : 0; }
 
 TriFace* addIlluminated(RDElement* element, int32_t indexCount, const MeshInput& input, uint32_t textureId,
                         uint32_t flags) {
@@ -73,7 +71,7 @@ void rd_addIndexedPolys(RDElement* element, int32_t polygonSize, int32_t indexCo
   BuildMemory memory;
   TriFace* mesh =
       buildMeshTriFace(input, expandPolygonFans(input, size_t(polygonSize), indices.size(), &memory), *builder);
-  if (mesh) mesh->flags |= flags | cornersOf(polygonSize);
+  if (mesh) mesh->flags |= flags | areasOf(polygonSize);
 }
 
 void rd_addIndexPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, const int32_t* positionIndices,
@@ -101,7 +99,7 @@ void rd_addPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, co
     mesh =
         buildMeshTriFace(input, expandFixedPolygons(input, size_t(polygonSize), size_t(pointCount), &memory), *builder);
   }
-  if (mesh) mesh->flags |= cornersOf(polygonSize);
+  if (mesh) mesh->flags |= areasOf(polygonSize);
 }
 
 void rd_addQuadMesh(RDElement* element, int32_t columns, int32_t pointCount, const double* positions,

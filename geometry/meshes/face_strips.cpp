@@ -101,7 +101,7 @@ class StripMesh {
   TriFace* finish(OpenElementState& element) {
     placeTextures();
     return builder_.finish(element, {input_.positions, input_.normals, input_.texCoords ? texCoords_.data() : nullptr},
-                           TriFace::FaceStrips);
+                           TriFace::FaceStrips | TriFace::Areas);
   }
 
   bool leavesEdgesOut = false;

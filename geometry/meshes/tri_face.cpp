@@ -13,35 +13,14 @@
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "geometry/meshes/adjacency.h"
+#include "geometry/meshes/face_textures.h"
 #include "geometry/meshes/mesh_triangles.h"
 #include "geometry/meshes/shared_edges.h"
 #include "geometry/meshes/stretched_mesh.h"
-#include "geometry/meshes/unfolded.h"
 #include "geometry/surfaces/surface_pass.h"
 #include "paint/ranges.h"
-#include "resources/material.h"
-#include "resources/texture.h"
 
 namespace {
-
-bool isInWorldSize(const RDDrawContext& context) { return context.textureMapping && context.textureMapping->kind & 1; }
-
-// The mapping of coordinates that do not start at 0. Where the texture repeats, only the part of a repeat counts.
-std::optional<MappingRecord> mappingFromStart(const RDDrawContext& context, const MeshTexCoords& coordinates) {
-  const MappingRecord* const given = context.textureMapping;
-  if (coordinates.start == Vec2d() || !given || given->kind & ~1u || !context.fillTexture) return {};
-  const Vec2d& start = coordinates.start;
-  const Vec2f& length = coordinates.texelScale;
-  const double size = context.unitScale(), u = given->kind ? start.x * length.x * size : start.x,
-               v = given->kind ? start.y * length.y * size : start.y;
-  const TextureSampling sampling = context.fillTexture->sampling();
-  MappingRecord mapping = *given;
-  double* const m = mapping.uvTransform;
-  m[2] += m[0] * u + m[1] * v, m[5] += m[3] * u + m[4] * v;
-  if (sampling.repeatU) m[2] -= std::floor(m[2]);
-  if (sampling.repeatV) m[5] -= std::floor(m[5]);
-  return mapping;
-}
 
 SurfaceParts decide(RDDrawContext& context, uint32_t flags) {
   const PassSwitches pass = context.pass;
@@ -76,25 +55,14 @@ void TriFace::draw(RDDrawContext& context) {
   TextureLengths lengths(fx);
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {
-    std::optional<MappingRecord> moved;
-    if (uvs && uvs == texCoords->at) moved = mappingFromStart(context, *texCoords);
-    const Restore mapping(context.textureMapping, moved ? &*moved : context.textureMapping);
-    const MeshView mesh{edges,       faces,       groupCount, groups,    positions,
-                        meshNormals, meshColours, uvs,        meshFlags, adjacency};
-    const bool unfolds =
-        faces && meshNormals && !uvs && !texture &&
-        (clipped || flags & Mirrored || (flags & (ManyCorners | FaceStrips) && laysTexturesOnce(context))) &&
-        unfoldsTextures(context);
-    if (!clipped && !unfolds) return fx.mesh(mesh);
-    const DrawMemory memory(context.drawMemory);
+    MeshView mesh{edges, faces, groupCount, groups, positions, meshNormals, meshColours, uvs, meshFlags, adjacency};
+    std::optional<DrawMemory> memory;
     size_t count = vertexCount;
-    const MeshView whole = unfolds ? unfolded(context, mesh, flags & Mirrored, count, *memory) : mesh;
-    if (!clipped) {
-      lengths.set(1 / context.unitScale(), 1 / context.unitScale());
-      return fx.mesh(whole);
-    }
-    display.loadMeshVertices(count, whole.positions, whole.normals, whole.colours, whole.texCoords);
-    display.drawPolygons(edges, faces, whole.groupCount, whole.groups);
+    if (faces && meshNormals && !uvs && !texture && asksForTexCoords(context))
+      mesh = withTexCoords(context, *this, mesh, count, *memory.emplace(context.drawMemory));
+    if (!clipped) return fx.mesh(mesh);
+    display.loadMeshVertices(count, mesh.positions, mesh.normals, mesh.colours, mesh.texCoords);
+    display.drawPolygons(edges, faces, mesh.groupCount, mesh.groups);
   };
 
   if (fx.wanted().triangles) {
@@ -132,9 +100,8 @@ void TriFace::draw(RDDrawContext& context) {
   const Vec2f* uvs = texCoordsFor(context);
   if (texture || colours) fx.setTexture(texture, role);
   if (!texture && uvs) {
-    const float size = clipped ? 1 : 1 / context.unitScale();  // the clip hands on view coordinates
-    const Vec2f inView = texelScaleInView(context, uvs);
-    lengths.set(inView.x * size, inView.y * size);
+    const Vec2f length = context.hasWorldSizeTexture() ? lengthInView(context.placement, uvs) : Vec2f{1, 1};
+    lengths.set(length, uvs == texCoords->at ? texCoords->start : Vec2d());
   }
   draw(p.edges, true, normals, colours, uvs);
 }
@@ -171,7 +138,7 @@ void TriFace::releaseArrays(GenericPool& pool) {
 const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
   if (!texCoords) return nullptr;
   auto& [at, start, texelScale, offset, scale, whole] = *texCoords;
-  if (!isInWorldSize(context) || !(flags & TextureRange)) return at;
+  if (!context.hasWorldSizeTexture() || !(flags & TextureRange)) return at;
   if (!whole) {
     whole = home->geometryPool.array<Vec2f>(vertexCount);
     for (uint32_t i = 0; i < vertexCount; ++i) {
@@ -183,9 +150,8 @@ const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
   return whole;
 }
 
-Vec2f TriFace::texelScaleInView(const RDDrawContext& context, const Vec2f* uvs) const {
-  if (!context.placement.orthonormal && isInWorldSize(context)) return texelScaleOf(uvs, context.placement.rotation);
-  return {texCoords->texelScale.x * context.unitScale(), texCoords->texelScale.y * context.unitScale()};
+Vec2f TriFace::lengthInView(const Placement& placement, const Vec2f* uvs) const {
+  return placement.orthonormal ? texCoords->texelScale * placement.maxScale : texelScaleOf(uvs, placement.rotation);
 }
 
 void TriFace::computeTexelScale(const Vec2f* uvs) { texCoords->texelScale = texelScaleOf(uvs, {}); }

@@ -16,6 +16,7 @@ struct MeshTexCoords {
   Vec2f* whole = nullptr;  // these, from the first use by a world-size mapping on
 };
 
+struct Placement;
 struct StretchedMesh;
 
 struct TriFace : RDGeom {
@@ -28,9 +29,9 @@ struct TriFace : RDGeom {
     NotCurved = 0x100,     // no smooth edge lies between faces at an angle
     FaceStrips = 0x200,    // shares edges with other such meshes of the element
     SomeDisabled = 0x400,  // edge groups are TriFaceGroup::Disabled
-    ManyCorners = 0x2000,  // it may have polygons of more than four
     Mirrored = 0x1000,     // a host would name the corners of its faces the other way round
     EdgesLater = 0x800,    // `adjacency` is gathered when edges or shadows are first drawn: most views need none
+    Areas = 0x2000,        // of any number of corners: a texture lies on each as on a shape
   };
   uint32_t flags = 0;
   uint32_t groupCount = 0, vertexCount = 0;
@@ -65,9 +66,9 @@ struct TriFace : RDGeom {
 
  private:
   const Vec2f* texCoordsFor(const RDDrawContext& context);
-  // What a texture unit is long where it is drawn.
-  Vec2f texelScaleInView(const RDDrawContext& context, const Vec2f* uvs) const;
-  Vec2f texelScaleOf(const Vec2f* uvs, const Mat3f& placed) const;
+  // How long a unit of these coordinates is in the view, and under a transform.
+  Vec2f lengthInView(const Placement& placement, const Vec2f* uvs) const;
+  Vec2f texelScaleOf(const Vec2f* uvs, const Mat3f& transform) const;
 };
 
 // Calls visit(a, b, c) for each triangle; a quad a, b, c, d is a-b-c and c-d-a.

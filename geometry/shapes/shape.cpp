@@ -80,8 +80,7 @@ std::optional<Region> alphaOutline(const RDDrawContext& context, const Shape& sh
 
 // Cut out by what is opaque of its texture. Faces that show the texels need no outline: only their edges follow it.
 bool drawCutOut(RDDrawContext& context, const Shape& shape) {
-  const bool texels = context.fillTexture == context.outlineTexture && context.fx->wanted().picture() &&
-                      context.shadowPass != ShadowPass::Volume;
+  const bool texels = context.showsTexels() && context.fillTexture == context.outlineTexture;
   if (texels && !context.pass.visibleEdges) return false;
   const DrawMemory memory(context.drawMemory);
   const auto region = alphaOutline(context, shape, *memory);

@@ -82,9 +82,8 @@ void drawFacets(RDDrawContext& context, const SurfaceNet& net, const SurfacePart
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode();
-  const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
   TextureLengths lengths(fx);
-  if (textured) lengths.set(texture.length[0] * size, texture.length[1] * size);
+  if (textured && context.hasWorldSizeTexture()) lengths.set(lengthsInView(net, texture, context.placement));
   fx.setTransformPoints(true);
   if (clipped) {
     display.loadMeshVertices(4 * quads, positions, normals, nullptr, texCoords);

@@ -291,9 +291,9 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& b
   if (net.facets && net.trims.empty()) return drawFacets(context, net, parts, *memory);
   TextureRows texture;
   if (context.fillTexture && parts.faces) texture = textureRows(context, net, *memory);
-  const float scale = context.placement.maxScale;
   TextureLengths lengths(fx);
-  if (texture.coefficients[0]) lengths.set(texture.length[0] * scale, texture.length[1] * scale);
+  if (texture.coefficients[0] && context.hasWorldSizeTexture())
+    lengths.set(lengthsInView(net, texture, context.placement));
   SurfaceParts made = parts;
   KeptSurface* const kept = KeptSurfaces::placeFor(context, net, made);
   TessOutput output(context, kept ? context.keptSurfaces->memory : *memory, parts, made, kept);

@@ -37,29 +37,22 @@ void buildTextureParams(const SurfaceNet& net, TextureRows& rows) {
   }
 }
 
-namespace {
-
-// How much a transform stretches the net along its rows, or its columns.
-float stretchAlong(const SurfaceNet& net, size_t k, const Mat3f& placed) {
-  const size_t along = k == 0 ? 1 : net.count[0], across = k == 0 ? net.count[0] : 1;
-  float before = 0, after = 0;
-  for (size_t line = 0; line < net.count[1 - k]; ++line)
-    for (size_t i = 1; i < net.count[k]; ++i) {
-      const Vec3f* const p = net.points + line * across + i * along;
-      const Vec3f edge = *p - *(p - along);
-      before += length(edge), after += length(placed * edge);
-    }
-  return before > 0 ? after / before : 1;
+// A transform may stretch the rows of the net by another share than its columns.
+Vec2f lengthsInView(const SurfaceNet& net, const TextureRows& rows, const Placement& placement) {
+  Vec2f lengths;
+  for (size_t k = 0; k < 2; ++k) {
+    const size_t along = k == 0 ? 1 : net.count[0], across = k == 0 ? net.count[0] : 1;
+    float before = 0, after = 0;
+    for (size_t line = 0; !placement.orthonormal && line < net.count[1 - k]; ++line)
+      for (size_t i = 1; i < net.count[k]; ++i) {
+        const Vec3f* const p = net.points + line * across + i * along;
+        const Vec3f edge = *p - *(p - along);
+        before += length(edge), after += length(placement.rotation * edge);
+      }
+    lengths[k] = rows.length[k] * (before > 0 ? after / before : placement.maxScale);
+  }
+  return lengths;
 }
-
-// Their lengths are those of the element: times its largest scale they are those of the view.
-TextureRows asPlaced(TextureRows rows, const SurfaceNet& net, const Placement& placement) {
-  if (!placement.orthonormal && placement.maxScale > 0)
-    for (size_t k = 0; k < 2; ++k) rows.length[k] *= stretchAlong(net, k, placement.rotation) / placement.maxScale;
-  return rows;
-}
-
-}  // namespace
 
 TextureRows textureRows(RDDrawContext& context, const SurfaceNet& net, VertexArena& memory) {
   TextureRows own;
@@ -71,8 +64,8 @@ TextureRows textureRows(RDDrawContext& context, const SurfaceNet& net, VertexAre
     made.coefficients[0] = cache ? cache->geometryPool.array<float>(size) : memory.array<float>(size);
     made.coefficients[1] = made.coefficients[0] + textureRowSize(net, 0);
     buildTextureParams(net, made);
-    if (!cache) return asPlaced(made, net, context.placement);
+    if (!cache) return made;
     rows = made;
   }
-  return asPlaced(rows, net, context.placement);
+  return rows;
 }

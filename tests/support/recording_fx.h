@@ -56,7 +56,7 @@ class RecordingFx : public RDFX {
   void setMeshFlag(bool on) override { add("setMeshFlag", on); }
   void setShadingParams(bool extractEdges, bool fill) override { add("setShadingParams", extractEdges, fill); }
   void setOutlineMode(bool on) override { add("setOutlineMode", on); }
-  void setFloatPair(float a, float b) override { add("setFloatPair", a, b); }
+  void setTextureSpan(const TextureSpan& span) override { add("setTextureSpan", span.length.x, span.length.y); }
   void setSideFlag(bool on) override { add("setSideFlag", on); }
   bool setDeferPolygons(bool on) override {
     add("setDeferPolygons", on);

@@ -20,7 +20,6 @@
 #include "paint/immediate.h"
 #include "paint/ranges.h"
 #include "rendara/solids.h"
-#include "resources/material.h"
 #include "view/kept.h"
 
 namespace {
@@ -131,13 +130,13 @@ void Cone::draw(RDDrawContext& context) {
   set.unitNormals = haveLengthOne(normals);
   for (size_t k = 0; k < 2; ++k) set.caps[k] = capped && set.rings[k].segments;
   TextureLengths lengths(*context.fx);
-  if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
+  if (pass.textured && context.hasWorldSizeTexture()) {
     const auto& [first, last] = set.rings;
     const Vec3f along = last.centre - first.centre;
     float slant = 0;  // the sides of an oblique cone differ
     for (const Vec3f& out : {last.a - first.a, last.b - first.b, first.a - last.a, first.b - last.b})
       slant = std::max(slant, length(along + out));
-    lengths.set(std::max(length(first.a), length(last.a)) * float(2 * std::numbers::pi), slant);
+    lengths.set({std::max(first.around(), last.around()), slant});
   }
   pass.draw(set);
 }

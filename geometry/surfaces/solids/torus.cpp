@@ -10,7 +10,6 @@
 #include "geometry/surfaces/solids/ring_band.h"
 #include "paint/immediate.h"
 #include "rendara/solids.h"
-#include "resources/material.h"
 #include "view/kept.h"
 
 namespace {
@@ -43,6 +42,14 @@ class TorusRings {
     const auto reachOf = [](Vec3f p) { return std::hypot(p.x, p.z); };  // from the axis of the turn
     const float reach = torus_.radius + std::max(reachOf(torus_.profileU), reachOf(torus_.profileV));
     return {centre_, u_ * reach, v_ * reach};
+  }
+  // Around the profile, and along the middle of the path where that is widest.
+  Vec2f lengths() const {
+    const float wide = reachOf(u_, v_), high = length(axis_);
+    const auto seen = [=](Vec3f p) { return Vec3f{p.x * wide, p.y * high, p.z * wide}; };
+    const float middle = torus_.radius + (std::fabs(torus_.profileU.x) + std::fabs(torus_.profileV.x)) / 2;
+    return {Ring{{}, seen(torus_.profileU), seen(torus_.profileV)}.around(),
+            middle * wide * std::fabs(torus_.sweepAngle)};
   }
   Ring at(double angle) const {
     const float c = float(std::cos(angle)), s = float(std::sin(angle));
@@ -172,12 +179,7 @@ void Torus::draw(RDDrawContext& context) {
   if (closed) first = 0;
 
   TextureLengths lengths(*context.fx);
-  if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
-    const float scale = context.placement.maxScale * reachOf(pathU, pathV);
-    const float middle = radius + (std::fabs(profileU.x) + std::fabs(profileV.x)) / 2;
-    lengths.set((length(profileU) + length(profileV)) * scale * float(std::numbers::pi),
-                middle * scale * std::fabs(sweepAngle));
-  }
+  if (pass.textured && context.hasWorldSizeTexture()) lengths.set(torus.lengths());
   for (size_t begin = first, end; begin < first + steps; begin = end + 1) {
     for (end = begin; end < first + steps && !isHidden(end);) ++end;
     if (end == begin) continue;

@@ -55,9 +55,10 @@ struct Cuts : testing::Test {
   }
   void draw(FaceKind kind) {
     drawn.clear(), pieces = 0;
-    drivers.prepareMeshTexCoords(
-        {context, true}, {kind, indices.size(), indices.data(), positions.size(), positions.data(), normals.data()},
-        [&](const FaceSet& set) { record(set); });
+    drivers.prepareMeshTexCoords({context, true},
+                                 {kind, indices.size(), indices.data(), positions.size(), positions.data(),
+                                  normals.empty() ? nullptr : normals.data()},
+                                 [&](const FaceSet& set) { record(set); });
   }
   void record(const FaceSet& set) {
     const auto* uv = static_cast<const Vec2f*>(set.texData);
@@ -67,8 +68,10 @@ struct Cuts : testing::Test {
         const uint16_t corner[] = {set.indices[i], set.indices[i + k - 1], set.indices[i + k]};
         if (*std::max_element(corner, corner + 3) >= set.vertexCount) continue;
         Drawn& t = drawn.emplace_back();
-        for (size_t c = 0; c < 3; ++c)
-          t.position[c] = set.positions[corner[c]], t.normal[c] = set.normals[corner[c]], t.uv[c] = uv[corner[c]];
+        for (size_t c = 0; c < 3; ++c) {
+          t.position[c] = set.positions[corner[c]], t.uv[c] = uv[corner[c]];
+          if (set.normals) t.normal[c] = set.normals[corner[c]];
+        }
       }
     }
   }
@@ -87,7 +90,7 @@ TEST_F(Cuts, coverFacesOnceWithTheCoordinatesOfTheMapping) {
       mapping.kind = mapped;
       draw(kind);
       TextureMappingState state;
-      setupTextureMapping(state, context, {true, 1, 1, false, false, nullptr});
+      setupTextureMapping(state, context, {.objectTransform = true});
       double covered = 0;
       size_t wrong = 0;
       for (const Drawn& t : drawn) {
@@ -114,25 +117,21 @@ TEST_F(Cuts, coverFacesOnceWithTheCoordinatesOfTheMapping) {
   }
 }
 
-// Two triangles over the diagonal of a quad share a texture; the next one starts afresh.
-TEST_F(Cuts, facesWithoutCoordinatesAreLaidFlat) {
-  positions = {{0, 0, 0}, {2, 0, 0}, {2, 3, 0}, {0, 3, 0}, {-2, 3, 0}};
-  normals.assign(5, {0, 0, 1});
-  indices = {0, 1, 2, 0, 2, 3, 0, 3, 4};
-  const Vec2f unit[] = {{0, 0}, {1, 0}, {1, 1}, {0, 0}, {1, 1}, {0, 1}, {0, 0}, {1, 0}, {1, 1}};
-  const Vec2f world[] = {{0, 0}, {2, 0}, {2, 3}, {0, 0}, {2, 3}, {0, 3}, {0, 0}, {0, 3}, {-2, 3}};
-  for (const bool worldSize : {false, true, false}) {  // whatever was drawn before
-    mapping.kind = worldSize;
-    draw(FaceKind::Triangles);
-    ASSERT_EQ(drawn.size(), 3u);
-    for (size_t i = 0; i < 9; ++i) EXPECT_EQ(drawn[i / 3].uv[i % 3], (worldSize ? world : unit)[i]) << i;
+// Meshes in colours of their own have no normals: those of the view would let the texture slide as it turns.
+TEST_F(Cuts, facesWithoutNormalsHaveThoseOfTheirPlanes) {
+  positions = {{0, 1, 0}, {2, 1, 0}, {2, 1, 3}, {0, 1, 3}};
+  indices = {0, 1, 2, 3};
+  for (const uint32_t kind : {MappingKind::FacePlane, MappingKind::Box, MappingKind::CappedCylindrical}) {
+    mapping.kind = kind;
+    normals.assign(4, {0, -1, 0});
+    draw(FaceKind::Quads);
+    const std::vector<Drawn> given = drawn;
+    normals.clear();
+    draw(FaceKind::Quads);
+    ASSERT_EQ(drawn.size(), given.size());
+    for (size_t i = 0; i < 3 * drawn.size(); ++i)
+      EXPECT_EQ(drawn[i / 3].uv[i % 3], given[i / 3].uv[i % 3]) << "kind " << kind << ", corner " << i;
   }
-  positions[1] = positions[0];  // an edge without length
-  mapping.kind = 1;
-  indices.resize(3);
-  draw(FaceKind::Triangles);
-  EXPECT_EQ(drawn[0].uv[1], Vec2f());
-  EXPECT_EQ(drawn[0].uv[2], Vec2f(0, std::sqrt(13.0f)));
 }
 
 // A sphere as a list of quads and triangles: what the seam leaves whole stays a list, and the caller's is untouched.

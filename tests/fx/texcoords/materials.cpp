@@ -149,6 +149,65 @@ TEST(TextureLengths, StayWithTheirElement) {
 }
 
 // The mapping belongs to the paint: neither the last one nor another view leaves anything behind.
+// A texture in world size is measured where it is seen: a transform that stretches heights leaves it as large as what
+// the host has made that high.
+TEST(TextureLengths, AreThoseOfTheView) {
+  static constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1};
+  static constexpr double uv[] = {0, 0, 1, 0, 1, 1, 0, 1};
+  const struct {
+    const char* what;
+    void (*add)(RDElement*, double high);
+  } cases[] = {{"a shape",
+                [](RDElement* e, double high) {
+                  const double p[] = {-1, -1, 0, 1, -1, 0, 1, 1, 0.5 * high, -1, 1, 0.5 * high};
+                  rd_addShape(e, 4, p, 1);
+                }},
+               {"a mesh with coordinates",
+                [](RDElement* e, double high) {
+                  const double p[] = {-1, -1, 0, 1, -1, 0, 1, 1, 0.5 * high, -1, 1, 0.5 * high};
+                  rd_addPolys(e, 4, 0, nullptr, 4, p, nullptr, uv, nullptr);
+                }},
+               {"a mesh without",
+                [](RDElement* e, double high) {
+                  const double p[] = {-1, -1, 0, 1, -1, 0, 1, 1, 0.5 * high, -1, 1, 0.5 * high};
+                  rd_addPolys(e, 4, 0, nullptr, 4, p, nullptr, nullptr, nullptr);
+                }},
+               {"a surface",
+                [](RDElement* e, double high) {
+                  const double far = 0.5 * high,
+                               rows[][9] = {{-1, -1, 0, 0, -1, 0, 1, -1, 0}, {-1, 1, far, 0, 1, far, 1, 1, far}},
+                               knots[] = {0, 0, 1, 1, 0, 1};
+                  rd_beginBSplineSurface(e);
+                  rd_addBSplineSurface(e, 3, 2, 0, 0, 3, 2, 4, 2, knots, knots + 4, 0);
+                  for (const auto& row : rows) rd_addBSplineRow(e, row, nullptr, 0);
+                  rd_endBSplineSurface(e);
+                }},
+               {"a pipe",
+                [](RDElement* e, double high) {
+                  const double across[] = {0, 0, high}, from[] = {-1, 0, 0}, to[] = {1, 0, 0};
+                  rd_addCone(e, across, y, from, to, 0.5, 0.5, 0);
+                }},
+               {"a torus", [](RDElement* e, double high) {
+                  const double at[] = {0.8, 0, 0}, centre[] = {0, 0, 0};
+                  rd_addTorus(e, x, z, at, 0.3, 0.3 * high, x, y, centre, 0.8, 0.8, z, 2 * std::numbers::pi, 0);
+                }}};
+  const double high = 4, stretch[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, high, 0, 0, 0, 0, 1}, often[] = {2, 0, 0, 0, 2, 0};
+  for (const auto& c : cases) {
+    Picture pictures[2];
+    for (const bool stretched : {false, true}) {
+      MappedScene scene(100, 100);
+      scene.look({0, 0, 0}, {0.2, -0.8, 1}, 4);
+      rd_defineTransClip(scene.view, 1, 0, stretched ? stretch : nullptr, 0, nullptr);
+      rd_pushTransClip(scene.view, 1);
+      scene.element(scene.symbology(scene.material({.worldSize = true, .uv = often})),
+                    [&](RDElement* e) { c.add(e, stretched ? 1 : high); });
+      pictures[stretched] = scene.paint();
+    }
+    EXPECT_LT(pictures[0].count(0xFFFFFF), 9000u) << c.what;
+    EXPECT_LT(pictures[0].differences(pictures[1], 40), 100u) << c.what;
+  }
+}
+
 TEST_F(Materials, paintsAndViewsDoNotDisturbEachOther) {
   const Solid solid = sphere({0, 0, 0}, 0.9, 16);
   const uint32_t id = material({MappingKind::Spherical});

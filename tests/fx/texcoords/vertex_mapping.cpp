@@ -23,7 +23,7 @@ TEST(VertexMapping, followsItsKind) {
     bool own = false;  // the vertex brings (0.5, 0.25)
   } cases[] = {
       {"own coordinates", Parametric, {7, 8, 9}, {0, 0, 1}, 0.5, 0.25, true},
-      {"own in world size", WorldSize, {7, 8, 9}, {0, 0, 1}, 2 * 0.5 * 3, 2 * 0.25 * 4, true},
+      {"own in world size", WorldSize, {7, 8, 9}, {0, 0, 1}, 0.5 * 6, 0.25 * 8, true},
       {"none", Parametric, {7, 8, 9}, {0, 0, 1}, 7, 8},
       {"element plane", ElementPlane, {7, 8, 9}, {1, 0, 0}, 7.25, 8, true},
       {"wall", FacePlane, {1, 0, 2}, {0, -1, 0}, 2 * 1 + 0.5, 2 * 2},
@@ -65,9 +65,7 @@ TEST(VertexMapping, followsItsKind) {
     const Vec2f own{0.5f, 0.25f};
     for (const bool inView : {false, true}) {
       TextureMappingState state;
-      // What a caller measures in view coordinates is larger already.
-      const float scale = inView ? 2 : 1;
-      setupTextureMapping(state, context, {!inView, 3 * scale, 4 * scale, false, c.own});
+      setupTextureMapping(state, context, {!inView, {{6, 8}, {}}, false, c.own});
       const Vec3f position = inView ? p.toView(c.position) : c.position;
       const Vec2f uv =
           mapVertexTexCoord(state, position, inView ? p.normalMatrix * c.normal : c.normal, c.own ? &own : nullptr);

@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <functional>
+
+#include "tests/display/definition.h"
 #include "tests/fx/texcoords/mapped_scene.h"
 
 namespace {
@@ -46,6 +50,83 @@ TEST(MeshTexture, HasTheSizeOfTheWorldWhereItsMappingSaysSo) {
     other.element(other.symbology(plain), [&](RDElement* open) { unit.add(open, fast); });
     EXPECT_LE(other.paint().differences(first, 6), 100u);
   }
+}
+
+// As coordinates are that a host takes from those of its country.
+TEST(MeshTexture, IsAsSharpFarFromItsOrigin) {
+  const double plain[] = {1, 0, 0, 0, 1, 0}, halved[] = {0.5, 0, 0, 0, 0.5, 0};
+  for (const double* uv : {plain, halved})
+    for (const bool fast : {false, true}) {
+      Picture pictures[2];
+      for (const bool far : {false, true}) {
+        MappedScene scene(100, 100);
+        const Square square(far ? 2600000.25 : 0.25, 3);
+        scene.element(scene.symbology(scene.material({.uv = uv})), [&](RDElement* e) { square.add(e, fast); });
+        pictures[far] = scene.paint();
+      }
+      EXPECT_TRUE(samePicture(pictures[0], pictures[1], 2)) << fast << uv[0];
+    }
+}
+
+// Faces without coordinates, whatever they were added as, under a clip, a transform and in a mirror.
+TEST(MeshTexture, LiesOnAreasAsOnShapes) {
+  const double gable[] = {10, 10, 0, 90, 10, 0, 90, 55, 0, 50, 90, 0, 10, 55, 0}, up[] = {0, 0, 1};
+  const int32_t none[] = {-1, -1, -1, -1, -1}, each[] = {0, 1, 2, 3, 4}, zero[5] = {};
+  const uint32_t corners[] = {0, 0, 0, 1, 0, 2, 0, 3, 0, 4}, face[] = {1};
+  const struct {
+    const char* what;
+    std::function<void(RDElement*)> add;
+  } meshes[] = {{"polygon", [&](RDElement* e) { rd_addPolys(e, 5, 0, nullptr, 5, gable, nullptr, nullptr, nullptr); }},
+                {"solid", [&](RDElement* e) {
+                   rd_addFaceTriStrips(e, 0, 0, 5, 5, corners, none, each, each, zero, nullptr, gable, up, nullptr,
+                                       face, 0);
+                 }}};
+  const double stretched[] = {1, 0, 0, 0, 0, 0.6, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+               mirrored[] = {-1, 0, 0, 100, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, bricks[] = {0.03, 0, 0, 0, 0.03, 0};
+  const Definition right{{{1, 0.2, 0, 40}}};
+  for (const bool worldSize : {false, true})
+    for (const double* placement : {static_cast<const double*>(nullptr), stretched, mirrored})
+      for (const bool ofElement : {false, true})
+        for (const bool clipped : {false, true}) {
+          const auto paint = [&](const std::function<void(RDElement*)>& add) {
+            MappedScene scene(100, 100);
+            rd_defineTransClip(scene.view, 1, 0, ofElement ? nullptr : placement, 0, clipped ? right.host() : nullptr);
+            rd_pushTransClip(scene.view, 1);
+            RDElement* const e = rd_beginElement(scene.cache, 1, ofElement ? placement : nullptr);
+            rd_setElemMatSymb(
+                e, scene.symbology(scene.material({.worldSize = worldSize, .uv = worldSize ? bricks : nullptr})));
+            add(e);
+            rd_endElement(e), rd_assignElementToView(scene.view, e, 0);
+            return scene.paint();
+          };
+          const Picture shape = paint([&](RDElement* e) { rd_addShape(e, 5, gable, 1); });
+          EXPECT_LT(shape.count(0xFFFFFF), 9000u);
+          for (const auto& mesh : meshes)
+            EXPECT_LT(paint(mesh.add).differences(shape, 4), 60u)
+                << mesh.what << (worldSize ? " in world size" : "") << (placement == stretched ? ", stretched" : "")
+                << (placement == mirrored ? ", mirrored" : "") << ofElement << clipped;
+        }
+}
+
+// Also where it narrows: a net has it in each of its cells.
+TEST(MeshTexture, RunsFromCornerToCornerOfAQuad) {
+  const double corners[] = {10, 10, 0, 90, 10, 0, 30, 80, 0, 70, 80, 0};
+  const int32_t quad[] = {1, 2, 4, 3};
+  const Definition right{{{1, 0, 0, 12}}};
+  for (const bool net : {false, true})
+    for (const bool clipped : {false, true}) {
+      MappedScene scene(100, 100);
+      if (clipped) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, right.host()), rd_pushTransClip(scene.view, 1);
+      scene.element(scene.symbology(scene.material({})), [&](RDElement* e) {
+        net ? rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr)
+            : rd_addPolys(e, 4, 4, quad, 4, corners, nullptr, nullptr, nullptr);
+      });
+      const Picture seen = scene.paint();
+      for (const auto& [x, y, u, v] : {std::array{13, 11, 0, 0}, {31, 78, 0, 1}, {69, 78, 1, 1}}) {
+        EXPECT_NEAR(int(seen.at(x, y) >> 16), 255 * u, 20) << x << ", " << y << net << clipped;
+        EXPECT_NEAR(int(seen.at(x, y) >> 8 & 255), 255 * v, 20) << x << ", " << y << net << clipped;
+      }
+    }
 }
 
 // It has a texture of its own, which no material changes.
