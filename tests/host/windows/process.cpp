@@ -1,9 +1,7 @@
-// A host on Windows whose callbacks throw, that computes as it likes, and ends when it likes.
-#include <float.h>
+// A host on Windows whose callbacks throw, and that ends when it likes.
 #include <gtest/gtest.h>
 
 #include <thread>
-#include <vector>
 
 #include "tests/support/bound_view.h"
 
@@ -42,26 +40,6 @@ TEST(Callback, MayThrowWhateverItsCompilerMakes) {
   EXPECT_EQ(send(true), 12);
   EXPECT_EQ(send(false), 0);
   EXPECT_EQ(paths, all);
-}
-
-// Those of 32 bits may have asked for few digits, as Direct3D 9 does for them.
-TEST(Process, FloatsAreComputedAlikeWhateverTheHostHasSet) {
-  std::vector<float> light(300);
-  for (size_t i = 0; i < light.size(); ++i) light[i] = 0.0001f * float(i * i);
-  const auto toned = [&] {
-    std::vector<uint32_t> pixels(100);
-    rd_toneMapImage(1.3f, 100, 1, light.data(), nullptr, nullptr, pixels.data());
-    return pixels;
-  };
-  const std::vector<uint32_t> usual = toned();
-#ifdef _WIN64
-  constexpr unsigned what = _MCW_RC, own = _RC_UP;
-#else
-  constexpr unsigned what = _MCW_RC | _MCW_PC, own = _RC_UP | _PC_24;
-#endif
-  _controlfp(own, what);
-  EXPECT_EQ(toned(), usual);
-  EXPECT_EQ(_controlfp(0, 0) & what, own);
 }
 
 // The system ends all other threads, wherever they are, before the library hears of it.

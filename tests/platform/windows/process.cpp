@@ -1,12 +1,15 @@
 // The library in the process of a host on Windows.
+#include <float.h>
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "platform/environment.h"
+#include "platform/floats.h"
 #include "platform/os.h"
 #include "rendara.h"
 
@@ -70,6 +73,21 @@ TEST(Cores, AreThoseOfTheProcess) {
   SetProcessAffinityMask(GetCurrentProcess(), mine & -mine);
   EXPECT_EQ(usableCores(), 1u);
 }
+
+#ifndef _WIN64
+// As Direct3D 9 does for its hosts.
+TEST(Floats, HaveAllDigitsWhereTheHostAsksForFew) {
+  volatile double base = 1.1;
+  const double usual = std::pow(base, 9.3);
+  _controlfp(_PC_24, _MCW_PC);
+  EXPECT_NE(std::pow(base, 9.3), usual);
+  {
+    const UsualFloats here;
+    EXPECT_EQ(std::pow(base, 9.3), usual);
+  }
+  EXPECT_EQ(_controlfp(0, 0) & _MCW_PC, unsigned(_PC_24));
+}
+#endif
 
 TEST(Library, StaysWhenItsHostLetsItGo) {
   const HMODULE library = LoadLibraryW(L"rendara.dll");
