@@ -8,8 +8,8 @@
 
 namespace {
 
-// The whole number next to length * part / whole, where part < whole; the greater of two. Doubles come within one of it,
-// and what is left over tells: it fits one word, so the upper words of the products need not be known.
+// The whole number next to length * part / whole, where part < whole; the greater of two. Doubles come within one of
+// it, and what is left over tells: it fits one word, so the upper words of the products need not be known.
 int64_t nearestShare(int64_t length, uint64_t part, uint64_t whole) {
   const auto about = int64_t(double(length) * (double(part) / double(whole)));
   const auto rest = int64_t(uint64_t(length) * part - uint64_t(about) * whole);
