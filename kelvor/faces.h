@@ -163,6 +163,15 @@ inline void lookInside(Shape& shape, int n, CornerKind kind, const KelvorDrawSta
   }
 }
 
+// Whether the texture of a face is as even on the screen as in a parallel view: that of a line with a width in pixels is,
+// however deep the line runs.
+inline bool hasEvenTexture(const Corner* corners, int n) {
+  const auto weight = [](const Corner& c) { return c.texture[2] * c.z; };
+  return std::all_of(corners + 1, corners + n, [&, first = weight(corners[0])](const Corner& c) {
+    return std::abs(weight(c) - first) <= std::abs(first) * 1e-3f;
+  });
+}
+
 // Whether lamps may light the corners of a quad so unevenly that one sees it. Bands between its sides then show others
 // from each place, and as soon as it comes near the eye. Colours do not count: all passes give a pixel one depth.
 inline bool isWide(const std::array<Corner, 4>& c) {
@@ -224,8 +233,8 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
   if (textured) {
     Corner corners[4];
-    const bool cut = deep && outside;
-    const CornerKind kind = deep ? CornerKind::Projected : CornerKind::Parallel;
+    const bool even = projectiveTexCoords && hasEvenTexture(shape.corner.data(), n), cut = deep && outside && !even;
+    const CornerKind kind = deep && !even ? CornerKind::Projected : CornerKind::Parallel;
     for (int i = 0; i < n; ++i) {
       corners[i] = shape.corner[i];
       if (cut) place(corners[i], vertices[i], projected[vertices[i]]);

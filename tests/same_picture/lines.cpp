@@ -102,6 +102,20 @@ void cutViewlets(Stage& s) {
   s.show(v);
 }
 
+// Stripes that stay as wide as the line, however deep it runs.
+void stripes(Stage& s) {
+  RDView* const v = s.solid(true, 0x1C);
+  const uint32_t extended = 1, texture = 1, yellow = 0xFF00C8FF, violet = 0xFFA00000;
+  std::vector<uint32_t> texels;
+  for (int i = 0; i < 32 * 32; ++i) texels.push_back(i % 32 < 16 ? yellow : violet);
+  rd_defineTexture(texture, nullptr, 32, 32, 1, 0, texels.data());
+  rd_setLineTexture(extended, texture);
+  rd_defineLineFinishes(extended, 0, 2, 1);
+  s.line(v, rd_defineFullMatSymb(0, 0, 30, 0, 0, 0, 0, nullptr, extended, 0),
+         {-60, -40, 0, -30, 60, 0, 10, -60, 0, 50, 60, 20});
+  s.show(v);
+}
+
 // Where a line passes the very middle of pixels, rounding tells how soft they are.
 constexpr Tolerance thin{.levels = 2, .beside = false}, thinRound{.levels = 2, .beside = false, .others = 5e-5},
     wide{.levels = 4, .beside = false, .others = 2e-4};
@@ -121,6 +135,8 @@ static const Scene wideSmoothFan{"wide smooth lines", wide, fan<3, false, true>}
 static const Scene wideStrings{"wide dashed strings", wide, strings<5, true, true>};
 static const Scene thinSpace{"thin lines in space", thinAcross, space<1, true>};
 static const Scene wideSpace{"wide lines in space", wideAcross, space<4, false>};
+
+static const Scene striped{"a striped line in depth", {.levels = 8, .others = 5e-4}, stripes};
 
 static const Scene thinCut{"thin lines in cut viewlets", thinAcross, cutViewlets<1>};
 static const Scene wideCut{"wide lines in cut viewlets", wideAcross, cutViewlets<5>};
