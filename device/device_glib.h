@@ -15,7 +15,7 @@
 #include "device/steps.h"
 #include "device/stroke_painter.h"
 #include "device/volumes.h"
-#include "device/waiting_lines.h"
+#include "device/waiting_strokes.h"
 #include "draw/rdglib_d3d.h"
 #include "platform/gpu/families.h"
 
@@ -220,7 +220,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   device::FaceBatch over_;  // faces on their way to the lines
   Pass pass_ = Pass::Solid;
   device::LinePlanner planner_;
-  device::WaitingLines lines_{views_};
+  device::WaitingStrokes lines_{views_};
   std::vector<float> planes_;  // of a draw
   device::StrokePainter painter_{device_, frame_, views_, *this};
   device::GlyphAreas glyphs_;

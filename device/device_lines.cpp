@@ -72,12 +72,11 @@ bool DeviceGlib::drawOverLines(device::DrawKind kind, size_t vertices, AddFaces 
   if (kind.pass != Pass::Solid) return false;
   if (faces_.lieOverLines()) flushFaces();
   if (stepsFollow() && meetSteps(kind, vertices, add)) finishDraws();
-  constexpr size_t few = 3000;  // many take less time in a draw of their own
   const AtExit clear([this] { over_.clear(); });
   add(over_);
   if (over_.empty()) return true;
   const float depth = views_.of(kind).depthOf(over_.low().z);
-  if (over_.indices().size() <= few && lines_.join(kind, over_, numberOf({depth, {&depth, 1}}))) return true;
+  if (over_.areFew() && lines_.join(kind, over_, numberOf({depth, {&depth, 1}}))) return true;
   if (!lines_.meet(lines_.all().first(device::bringSceneForward(lines_.all())), kind, over_)) return false;
   finishFaces();  // with steps that follow lines these are painted, too
   flushLines(true, device::bringSceneForward(lines_.all())), lines_.order.clear();

@@ -50,6 +50,8 @@ class FaceBatch {
 
   bool empty() const { return indices_.empty(); }
   bool lit() const { return lit_; }  // some of them are
+  // Else they take less time in a draw of their own than among strokes.
+  bool areFew() const { return indices_.size() <= 3000; }
   // Whether so many more vertices can be numbered.
   bool hasRoom(size_t vertices) const { return vertices_.size() + vertices <= mostVertices; }
   // Adds the faces whose vertices exist and are finite. With a placement, the points come in the coordinates of an

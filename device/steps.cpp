@@ -71,7 +71,6 @@ std::vector<Steps::Step> Steps::take() {
 }
 
 std::optional<Steps::Outlined> Steps::outlined(std::span<const Step> parts, float pixel) const {
-  constexpr size_t few = 3000;  // many take less time in a draw of their own
   Outlined area;
   auto& [joined, place] = area;
   const DrawKind* kind = nullptr;  // of the outline
@@ -79,8 +78,7 @@ std::optional<Steps::Outlined> Steps::outlined(std::span<const Step> parts, floa
     const FaceBatch& faces = part.faces;
     if (!faces.empty() && !part.kind.colour) continue;  // their depths, which the strokes leave
     if (!faces.empty()) {
-      if (kind || !joined.empty() || faces.lit() || part.kind.texture.texture || faces.indices().size() > few)
-        return {};
+      if (kind || !joined.empty() || faces.lit() || part.kind.texture.texture || !faces.areFew()) return {};
       joined.strokes.add(faces, part.kind.blend == gpu::Blend::Off);
       place = {pixelsOf(part), planeOf(faces, views_.of(part.kind), pixel)};
       continue;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "device/screen.h"
-#include "device/waiting_lines.h"
+#include "device/waiting_strokes.h"
 
 namespace device {
 

@@ -46,9 +46,9 @@ bool isThinQuad(const RDDrawContext& context, const TriFaceGroup& quad, const Ve
 
 // Whether the back end can make it of its own vertices. Those that several groups have are placed once.
 bool RDFXImp::isPlain(const MeshView& mesh) {
-  if (!paints() || !context_->softTarget || context_->deviceGlib || !options.transformPoints || mesh.edges ||
-      !mesh.faces || !mesh.normals || mesh.colours || options.extractEdges || !options.fillFaces ||
-      !context_->placement.orthonormal || isMirrored(*context_))
+  if (!paints() || !context_->softTarget || !options.transformPoints || mesh.edges || !mesh.faces || !mesh.normals ||
+      mesh.colours || options.extractEdges || !options.fillFaces || !context_->placement.orthonormal ||
+      isMirrored(*context_))
     return false;
   uint32_t next = 0;
   for (const TriFaceGroup& group : std::span(mesh.groups, mesh.groupCount)) {

@@ -55,7 +55,7 @@ struct Bands::ToBatch {
   }
 };
 
-Bands::Bands(AreaMarker& marker) : marker_(marker) {}
+Bands::Bands(Marker& marker) : marker_(marker) {}
 Bands::~Bands() { settle(); }
 
 void Bands::setTarget(const RasterTarget& target) {
@@ -190,14 +190,14 @@ size_t Bands::beginPart(const Kept& draw, std::span<const Vec3f> places) {
 
 LaterDepths* Bands::laterDepths() {
   if (!hasMemory()) return nullptr;
-  depthsWait_ |= !isLate_;
+  owesDepths_ |= !isLate_;
   return &places_[0].later;
 }
 
 // Without memory for them they are left out.
 void Bands::endLate() try {
   isLate_ = false;
-  if (std::exchange(depthsWait_, false)) {
+  if (std::exchange(owesDepths_, false)) {
     settle();
     for (int i = 0; i < Crew::most; ++i) places_[i].later.write();
   }
@@ -246,7 +246,7 @@ LateDraws Bands::pauseLate() {
 
 void Bands::forgetLate() {
   late_.clear();
-  if (!std::exchange(depthsWait_, false)) return;
+  if (!std::exchange(owesDepths_, false)) return;
   for (int i = 0; i < Crew::most; ++i) places_[i].later.forget();
 }
 

@@ -26,12 +26,12 @@ struct Workplace;
 class Bands final : public Waiting {
  public:
   // Marks the area of a filled clip for draws that have waited longer than its marks.
-  class AreaMarker {
+  class Marker {
    public:
     virtual void mark(const ClipAreas::Area& area) = 0;
 
    protected:
-    ~AreaMarker() = default;
+    ~Marker() = default;
   };
   // What the items of a draw have in common; a batch keeps it once, as long as it does not change.
   class Kept {
@@ -50,7 +50,7 @@ class Bands final : public Waiting {
     uint16_t number_ = 0;
   };
 
-  explicit Bands(AreaMarker& marker);
+  explicit Bands(Marker& marker);
   ~Bands();
   void setTarget(const RasterTarget& target);
   void settle() override;
@@ -73,7 +73,7 @@ class Bands final : public Waiting {
   void endLate();
   // Where thin lines leave depths that come later: those of late draws after these, of others with endLate().
   LaterDepths* laterDepths();
-  bool depthsWait() const { return depthsWait_; }
+  bool owesDepths() const { return owesDepths_; }
   bool isLate() const { return isLate_; }  // this draw
   bool anyLate() const { return !late_.empty(); }
   bool anyLateIn(std::span<const float> planes) const { return late_.hasIn(planes); }
@@ -159,9 +159,9 @@ class Bands final : public Waiting {
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
   bool isLate_ = false;      // this draw
-  bool depthsWait_ = false;  // of thin lines that are not late
+  bool owesDepths_ = false;  // of thin lines that are not late
   LateDraws late_, ending_;
-  AreaMarker& marker_;
+  Marker& marker_;
   std::vector<std::shared_ptr<DrawnItems>> spare_;  // for late draws
   Kept clearing_;
   std::unique_ptr<BandRows> rows_;

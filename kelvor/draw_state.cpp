@@ -36,7 +36,7 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
                          (!amongLate || bands_.anyLateIn(place()));
   const bool joinsLate = meetsLate && mayWait && kind == Faces && context_->passKind == PassKind::None;
   if (meetsLate && !joinsLate) bands_.endLate();
-  if (bands_.depthsWait() && (kind == Faces || !inScene)) bands_.endLate();
+  if (bands_.owesDepths() && (kind == Faces || !inScene)) bands_.endLate();
   bands_.begin();
 
   kelvor::KelvorDrawState& s = draw_.state;

@@ -46,7 +46,7 @@ struct ElementFaces {
   bool areStored = false;  // they stay until all that waits was painted
 };
 
-class RDKelvor : public PassState, kelvor::Bands::AreaMarker, kelvor::WaitingLines::Painting {
+class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::Painting {
  public:
   static std::unique_ptr<RDKelvor> create();
 

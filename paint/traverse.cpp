@@ -176,7 +176,7 @@ class Traversal {
 
   // Whether a face shows only where it covers the corner of a pixel.
   bool coversWholePixels() const {
-    return context_.softTarget && !context_.deviceGlib && !state_.wireframeDisplay && !context_.vectorMode &&
+    return context_.softTarget && !state_.wireframeDisplay && !context_.vectorMode &&
            context_.shadowPass != ShadowPass::Volume && !context_.solidOnly();
   }
   // Whether an element is too small to be seen.

@@ -1,5 +1,5 @@
 // How strokes wait for faces. No device is needed.
-#include "device/waiting_lines.h"
+#include "device/waiting_strokes.h"
 
 #include <gtest/gtest.h>
 
@@ -31,7 +31,7 @@ struct Waiting : testing::Test {
 
   device::Table table;
   device::Views views{table};
-  device::WaitingLines lines{views};
+  device::WaitingStrokes lines{views};
 };
 
 TEST_F(Waiting, StrokesShareADrawWhileTheyLookAlike) {

@@ -15,9 +15,9 @@
 
 namespace device {
 
-class WaitingLines {
+class WaitingStrokes {
  public:
-  explicit WaitingLines(const Views& views) : views_(views) {}
+  explicit WaitingStrokes(const Views& views) : views_(views) {}
 
   bool empty() const { return !used_; }
   std::span<LineGroup> all() { return {groups_.data(), used_}; }

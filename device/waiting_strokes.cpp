@@ -1,4 +1,4 @@
-#include "device/waiting_lines.h"
+#include "device/waiting_strokes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,14 +9,14 @@ namespace device {
 
 static constexpr size_t mostGroups = 1000;  // each is a draw
 
-LineGroup& WaitingLines::begin(const DrawKind& kind, LineTest test) {
+LineGroup& WaitingStrokes::begin(const DrawKind& kind, LineTest test) {
   if (used_ == groups_.size()) groups_.emplace_back();
   LineGroup& group = groups_[used_++];
   group.kind = kind, group.test = test, group.amongGlass = false;
   return group;
 }
 
-Strokes& WaitingLines::strokesFor(DrawKind kind, LineTest test, bool amongGlass) {
+Strokes& WaitingStrokes::strokesFor(DrawKind kind, LineTest test, bool amongGlass) {
   kind.lights = {};  // none falls on them, and their place changes from frame to frame
   kind.overLines = false;
   // Hidden lines are painted before the others, characters among glass before both: each keeps an order of its own.
@@ -33,12 +33,12 @@ Strokes& WaitingLines::strokesFor(DrawKind kind, LineTest test, bool amongGlass)
   return group.strokes;
 }
 
-bool WaitingLines::anyAsks() const {
+bool WaitingStrokes::anyAsks() const {
   return std::ranges::any_of(all(), [](const LineGroup& g) { return g.test != LineTest::ByDepth; });
 }
 
 // A draw for each change between faces and lines would take long.
-bool WaitingLines::join(const DrawKind& kindOfFaces, const FaceBatch& faces, float number) {
+bool WaitingStrokes::join(const DrawKind& kindOfFaces, const FaceBatch& faces, float number) {
   const bool inScene = LineGroup::isInScene(kindOfFaces, LineTest::ByDepth);
   if (faces.lit() || kindOfFaces.texture.texture || (!inScene && anyAsks())) return false;
   const bool opaque = kindOfFaces.blend == gpu::Blend::Off;
@@ -46,15 +46,13 @@ bool WaitingLines::join(const DrawKind& kindOfFaces, const FaceBatch& faces, flo
   DrawKind kind = kindOfFaces;
   kind.blend = gpu::Blend::Over;
   Strokes& strokes = strokesFor(kind, LineTest::ByDepth);
-  constexpr size_t few = 3000;  // among characters each takes long
-  if (strokes.hasCharacters() && faces.indices().size() > few) return false;
+  if (strokes.hasCharacters() && !faces.areFew()) return false;
   strokes.number(number), strokes.add(faces, opaque);
   return true;
 }
 
-bool WaitingLines::add(const DrawKind& kind, const FaceBatch& faces) {
-  constexpr size_t few = 3000;
-  if (faces.lit() || faces.indices().size() > few || used_ >= mostGroups || anyAsks()) return false;
+bool WaitingStrokes::add(const DrawKind& kind, const FaceBatch& faces) {
+  if (faces.lit() || !faces.areFew() || used_ >= mostGroups || anyAsks()) return false;
   LineGroup& group = begin(kind, LineTest::ByDepth);
   group.faces = faces, group.pixelsOfFaces = pixelsOf(views_.of(kind), faces.low(), faces.high());
   group.kind.lights = {};
@@ -62,7 +60,7 @@ bool WaitingLines::add(const DrawKind& kind, const FaceBatch& faces) {
 }
 
 // Those that ask the picture of faces wait for all that hide each other.
-bool WaitingLines::meet(std::span<LineGroup> groups, const DrawKind& kind, const FaceBatch& faces) const {
+bool WaitingStrokes::meet(std::span<LineGroup> groups, const DrawKind& kind, const FaceBatch& faces) const {
   if (groups.empty()) return false;
   const gpu::Area area = pixelsOf(views_.of(kind), faces.low(), faces.high());
   const bool hides = kind.blend == gpu::Blend::Off && kind.depth.compare == gpu::Compare::GreaterEqual;
@@ -72,14 +70,14 @@ bool WaitingLines::meet(std::span<LineGroup> groups, const DrawKind& kind, const
   });
 }
 
-uint8_t WaitingLines::awaitedMarks() const {
+uint8_t WaitingStrokes::awaitedMarks() const {
   uint8_t marks = 0;
   for (const LineGroup& group : all())
     if (group.kind.depth.stencil) marks |= group.kind.depth.readMask;
   return marks;
 }
 
-void WaitingLines::take(size_t count, FunctionRef<void(std::span<LineGroup>)> paint) {
+void WaitingStrokes::take(size_t count, FunctionRef<void(std::span<LineGroup>)> paint) {
   const std::span<LineGroup> groups = all().first(count);
   const size_t left = std::exchange(used_, 0) - count;
   const AtExit clear([&] {
@@ -93,7 +91,7 @@ void WaitingLines::take(size_t count, FunctionRef<void(std::span<LineGroup>)> pa
   paint(groups);
 }
 
-void WaitingLines::reuse(std::vector<LineGroup> painted) {
+void WaitingStrokes::reuse(std::vector<LineGroup> painted) {
   if (used_ || painted.empty()) return;
   for (LineGroup& group : painted) group.clear();
   groups_ = std::move(painted);
