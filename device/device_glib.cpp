@@ -157,18 +157,12 @@ void DeviceGlib::forgetLoans() {
   table_.forgetRecords(), views_.forgetSlices();
 }
 
-device::DrawKind DeviceGlib::kindNow(device::LineTest test) {
-  const RDRenderState& state = *context_->renderState;
+device::DrawKind DeviceGlib::kindNow() {
   device::DrawKind kind;
   kind.projection = views_.number();
   kind.viewport = views_.viewport(), kind.scissor = views_.scissor();
   kind.colour = colourWrite_;
-  kind.pass = pass(test != device::LineTest::ByDepth);
-  // Without light nothing has to wait that comes in its order.
-  const bool hasLayers = inShadows_ && lightsInMerge();
-  const bool isFlat = state.view2d || state.wireframeDisplay || context_->overlayLevel;
-  const bool inOrder = isFlat && (context_->keepsOrder() || !context_->linesMayWait);
-  if (kind.pass == Pass::Solid && inOrder && !state.linesWait() && !hasLayers) kind.pass = Pass::InOrder;
+  kind.pass = turn_.pass;
   kind.lights = lights_.place(device_);
 
   using gpu::Blend;
@@ -228,10 +222,10 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
       kind.pass == Pass::Glass || (kind.pass == Pass::Solid && (kind.blend == gpu::Blend::Off || inShadows_));
   if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;
-  kind.overLines = kind.pass == Pass::Solid && context_->passKind == PassKind::Soft && kind.blend == gpu::Blend::Over;
+  kind.overLines = kind.pass == Pass::Solid && turn_.comesLater && kind.blend == gpu::Blend::Over;
   if (keepsTogether) return {kind, style};
-  enter(kind.pass);
-  if (!lines_.empty() && !kind.colour && kind.pass != Pass::Depths) finishDraws();
+  takeTurn();
+  if (!lines_.empty() && turn_.endsWaiting) finishDraws();
   return {kind, style};
 }
 
@@ -262,6 +256,7 @@ void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, AddFaces 
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!context_) return;
   if (countFaces_) return volumes_.add(set);
+  turn_ = turnOf(Drawn::Faces);
   const Placement& place = context_->placement;
   const bool over = lieOverLines(set, transform);
   const Vec3f* flat = over && !set.normals ? set.constantNormal : nullptr;
@@ -280,6 +275,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
+  turn_ = turnOf(Drawn::Faces);
   const bool over = lieOverLines(lists);
   const FaceLook look = lookNow(true, nullptr, true, nullptr);
   const auto add = [&](device::FaceBatch& batch) {

@@ -113,8 +113,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   void flushLines(bool more) { flushLines(more, lines_.all().size()); }
   // Marks in the stencil that something waits for.
   virtual uint8_t awaitedMarks() const { return lines_.awaitedMarks(); }
-  // How something is drawn in the state that the setters left. Lines may ask where faces leave them to be seen.
-  device::DrawKind kindNow(device::LineTest test = device::LineTest::ByDepth);
+  // How something is drawn in the state that the setters left.
+  device::DrawKind kindNow();
   // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them. Then they
   // are lost, and no others.
   bool load(gpu::Draw& draw, const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners,
@@ -140,8 +140,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   };
   FaceLook lookNow(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
   device::FaceStyle styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
-  // What is drawn from now on belongs to this pass.
-  void enter(Pass pass);
+  // Before a draw: what cannot wait for it is painted.
+  void takeTurn();
   // `add` puts so many vertices into a batch.
   using AddFaces = FunctionRef<void(device::FaceBatch&)>;
   void gather(const device::DrawKind& kind, size_t vertices, AddFaces add);
@@ -151,7 +151,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   // device_lines.cpp: lines and points wait until the faces are there that they are tested with.
   // Adds what `plan` makes of the points.
   template <class Plan>
-  void draw(device::LineTest test, const PointArray& points, bool transform, Plan plan, bool isText = false);
+  void draw(const PointArray& points, bool transform, Plan plan, bool isText = false);
   device::DrawKind kindOfStrokes(device::LineTest test, bool pixelsAsk = false);
   device::Strokes& strokesNow(device::LineTest test, bool pixelsAsk = false, bool amongGlass = false);
   void flushLines(bool more, size_t groups);
@@ -159,9 +159,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   // Characters among glass wait for it, too, but glass that comes later in their plane lies over them.
   void paintGlyphsUnder(const device::DrawKind& glass, size_t vertices, AddFaces add);
   void paintGlyphs(std::span<device::LineGroup> groups);
-  // Where lines and points lie that wait for the faces, and the number of these, or of faces that lie over them.
+  // Where lines and points lie that wait for the faces.
   PaintingOrder::Place placeOf(const PointArray& points, bool transform, bool isText);
-  float numberOf(PaintingOrder::Place place);
   // Whether faces lie over lines that wait, in their plane.
   bool mayLieOverLines() const;
   bool lieOverLines(const FloatBox& box);
@@ -217,8 +216,9 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   device::ClipAreas areas_;
 
   device::FaceBatches faces_;
-  device::FaceBatch over_;  // faces on their way to the lines
-  Pass pass_ = Pass::Solid;
+  device::FaceBatch over_;   // faces on their way to the lines
+  DrawTurn turn_;            // of the current draw
+  Pass pass_ = Pass::Solid;  // to which all belongs that waits
   device::LinePlanner planner_;
   device::WaitingStrokes lines_{views_};
   std::vector<float> planes_;  // of a draw

@@ -11,15 +11,10 @@
 
 using device::LineGroup;
 
-void DeviceGlib::enter(Pass pass) {
-  if (pass == pass_ || followsLines()) return;
-  if (!lines_.empty() || pass == Pass::InOrder || pass_ == Pass::InOrder) finishDraws();
-  pass_ = pass;
-}
-
-float DeviceGlib::numberOf(PaintingOrder::Place place) {
-  if (!context_->linesMayWait) place.depth = 0;
-  return lines_.order.next(place);
+void DeviceGlib::takeTurn() {
+  if (turn_.pass == pass_ || followsLines()) return;
+  if (!lines_.empty() || turn_.pass == Pass::InOrder || pass_ == Pass::InOrder) finishDraws();
+  pass_ = turn_.pass;
 }
 
 PaintingOrder::Place DeviceGlib::placeOf(const PointArray& points, bool transform, bool isText) {
@@ -30,13 +25,13 @@ PaintingOrder::Place DeviceGlib::placeOf(const PointArray& points, bool transfor
         points.size(), [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; },
         [&](float z) { return view.depthOf(z); }, true,
         [&] { return context_->element ? kelvor::readMiddle(*context_).z : 0; }, planes_);
-    place.liesOnTop = isText && textsLieOnTop();
+    place.liesOnTop = isText && turn_.comesLater;
     return place;
   });
 }
 
 // Shadows need the merge.
-bool DeviceGlib::mayLieOverLines() const { return !lines_.order.empty() && !drawsDepthAlone() && !inShadows_; }
+bool DeviceGlib::mayLieOverLines() const { return !lines_.order.empty() && turn_.pass == Pass::Solid && !inShadows_; }
 
 bool DeviceGlib::lieOverLines(const FloatBox& box) {
   if (box.min.z != box.max.z) return false;
@@ -69,14 +64,13 @@ bool DeviceGlib::lieOverLines(const TessLists& lists) {
 }
 
 bool DeviceGlib::drawOverLines(device::DrawKind kind, size_t vertices, AddFaces add) {
-  if (kind.pass != Pass::Solid) return false;
   if (faces_.lieOverLines()) flushFaces();
   if (stepsFollow() && meetSteps(kind, vertices, add)) finishDraws();
   const AtExit clear([this] { over_.clear(); });
   add(over_);
   if (over_.empty()) return true;
   const float depth = views_.of(kind).depthOf(over_.low().z);
-  if (over_.areFew() && lines_.join(kind, over_, numberOf({depth, {&depth, 1}}))) return true;
+  if (over_.areFew() && lines_.join(kind, over_, lines_.order.next({depth, {&depth, 1}}))) return true;
   if (!lines_.meet(lines_.all().first(device::bringSceneForward(lines_.all())), kind, over_)) return false;
   finishFaces();  // with steps that follow lines these are painted, too
   flushLines(true, device::bringSceneForward(lines_.all())), lines_.order.clear();
@@ -85,7 +79,7 @@ bool DeviceGlib::drawOverLines(device::DrawKind kind, size_t vertices, AddFaces 
 }
 
 device::DrawKind DeviceGlib::kindOfStrokes(device::LineTest test, bool pixelsAsk) {
-  device::DrawKind kind = kindNow(test);
+  device::DrawKind kind = kindNow();
   if (kind.blend == gpu::Blend::Off) kind.blend = gpu::Blend::Over;  // their sides fade
   if (test != device::LineTest::ByDepth && !pixelsAsk) kind.depth.compare = gpu::Compare::Always;
   if (test == device::LineTest::Hidden) kind.depth.write = false, kind.depth.writeMask = 0;
@@ -94,8 +88,8 @@ device::DrawKind DeviceGlib::kindOfStrokes(device::LineTest test, bool pixelsAsk
 
 device::Strokes& DeviceGlib::strokesNow(device::LineTest test, bool pixelsAsk, bool amongGlass) {
   const device::DrawKind kind = kindOfStrokes(test, pixelsAsk);
-  hasSoftSides |= kind.depth.compare == gpu::Compare::GreaterEqual && context_->passKind == PassKind::None;
-  enter(kind.pass);
+  hasSoftSides |= turn_.isInScene() && !turn_.asks;
+  takeTurn();
   if (kind.pass == Pass::InOrder) flushFaces();
   device::Strokes& strokes = lines_.strokesFor(kind, test, amongGlass);
   if (!context_->renderState->view2d) strokes.lieInSpace();
@@ -103,17 +97,18 @@ device::Strokes& DeviceGlib::strokesNow(device::LineTest test, bool pixelsAsk, b
 }
 
 template <class Plan>
-void DeviceGlib::draw(device::LineTest test, const PointArray& points, bool transform, Plan plan, bool isText) {
-  if (test == device::LineTest::ByDepth && (keepsTogether || comeBetweenFaces())) return addStep(plan);
+void DeviceGlib::draw(const PointArray& points, bool transform, Plan plan, bool isText) {
+  if (!turn_.asks && (keepsTogether || comeBetweenFaces())) return addStep(plan);
+  const device::LineTest test = turn_.asks ? device::LineTest::Seen : device::LineTest::ByDepth;
   const bool mayMeet = stepsFollow(), amongGlass = isText && equalDepthPass_;
   device::Strokes& strokes = mayMeet ? part_.strokes : strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
   PaintingOrder::Place place;
-  const bool isNumbered = test == device::LineTest::ByDepth && pass_ != Pass::InOrder;  // those keep their order
+  const bool isNumbered = !turn_.asks && pass_ != Pass::InOrder;  // those keep their order
   if (isNumbered) place = placeOf(points, transform, isText);
-  strokes.number(isNumbered ? numberOf(place) : 0);
+  strokes.number(isNumbered ? lines_.order.next(place) : 0);
   plan(strokes);
-  if (context_->linesMayWait && place.hasFlatParts()) strokes.numberFlatParts(before, lines_.order);
+  if (place.hasFlatParts()) strokes.numberFlatParts(before, lines_.order);
   if (mayMeet) {
     const AtExit clear([&] { strokes.clear(); });
     part_.kind = kindOfStrokes(test);
@@ -126,37 +121,36 @@ void DeviceGlib::draw(device::LineTest test, const PointArray& points, bool tran
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
-  const bool asks = linesAsk();
-  if (asks && !colourWrite_) return;  // nothing is to be in front of faces
+  turn_ = turnOf(Drawn::Lines);
+  if (turn_.asks && !colourWrite_) return;  // nothing is to be in front of faces
   // Transparent lines have left their depths: a wide one whose middle lies under another is seen beside that.
-  if (asks && !context_->renderState->linesWait() && look_.width > 1)
+  if (turn_.asks == DrawTurn::Pixels && look_.width > 1)
     planner_.linesAhead(*this, set, transform, views_.depthOfLines(), strokesNow(device::LineTest::Hidden, true));
-  draw(asks ? device::LineTest::Seen : device::LineTest::ByDepth, set.points, transform,
+  draw(set.points, transform,
        [&](device::Strokes& out) { planner_.lines(*this, set, transform, views_.depthOfLines(), out); });
-  if (asks && hiddenLines.width)
+  if (turn_.asks && hiddenLines.width)
     planner_.hiddenLines(*this, set, transform, views_.depthOfLines(), strokesNow(device::LineTest::Hidden));
 }
 
 void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool transform) {
   if (!context_ || !frame_) return;
-  draw(device::LineTest::ByDepth, points, transform,
+  turn_ = turnOf(Drawn::Faces);
+  draw(points, transform,
        [&](device::Strokes& out) { planner_.points(*this, points, colours, transform, views_.depthOfLines(), out); });
 }
 
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
   const bool isLine = run.isLine();
-  const RDRenderState& state = *context_->renderState;
-  const bool asks = isLine ? linesAsk() : textsAsk();
-  if (asks && !colourWrite_) return;
-  if (asks && !state.linesWait())
+  turn_ = turnOf(isLine ? Drawn::Lines : Drawn::Texts);
+  if (turn_.asks && !colourWrite_) return;
+  if (turn_.asks == DrawTurn::Pixels)
     planner_.glyphs(*this, run, views_.depthOfLines(), strokesNow(device::LineTest::Hidden, true));  // as lines
   draw(
-      asks ? device::LineTest::Seen : device::LineTest::ByDepth,
       {run.slopes() ? 0 : run.places.size(), run.places.data()}, false,
       [&](device::Strokes& out) { planner_.glyphs(*this, run, views_.depthOfLines(), out); }, !isLine);
   if (equalDepthPass_ && !isLine)
-    glyphs_.add(run, views_.now().view, context_->placement.normalMatrix, 1 / state.pixelsPerUnit[0],
+    glyphs_.add(run, views_.now().view, context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0],
                 [this] { flushFaces(), paintGlyphs(lines_.all()); });
 }
 

@@ -26,8 +26,7 @@ void DeviceGlib::addStep(FunctionRef<void(device::Strokes&)> add) {
 }
 
 bool DeviceGlib::followsLines() const {
-  return pass_ == Pass::Solid && context_->renderState->linesWait() && pass() == Pass::InOrder && colourWrite_ &&
-         !marksOthers();
+  return pass_ == Pass::Solid && turn_.pass == Pass::InOrder && !turn_.endsWaiting;
 }
 
 bool DeviceGlib::meetSteps(const device::DrawKind& kind, size_t vertices, AddFaces add) {
@@ -38,7 +37,6 @@ bool DeviceGlib::meetSteps(const device::DrawKind& kind, size_t vertices, AddFac
 }
 
 bool DeviceGlib::comeBetweenFaces() {
-  if (context_->lineOrder == LineOrder::Marked) return true;
   if (pass_ != Pass::InOrder) return followsLines();
   const auto drawsAlone = [](const device::DrawKind& kind, const device::FaceBatch& faces) {
     return faces.lit() || kind.texture.texture;
@@ -46,7 +44,7 @@ bool DeviceGlib::comeBetweenFaces() {
   const auto* const alone = faces_.alone();
   const bool come = (alone && drawsAlone(alone->kind, alone->faces)) ||
                     std::ranges::any_of(steps_.all(), [&](const Step& s) { return drawsAlone(s.kind, s.faces); });
-  return come && kindOfStrokes(device::LineTest::ByDepth).pass == Pass::InOrder;
+  return come && turn_.pass == Pass::InOrder;
 }
 
 void DeviceGlib::endTogether() {

@@ -13,7 +13,7 @@
 // 5. All that waits is painted before something comes that leaves no depth, or that lets it show through and keeps its
 //    place, as icons and points of sorted plans do; and at the end of a pass.
 //
-// PassState::pass decides this for each draw. A back end may paint it at another time, as long as nobody sees that.
+// PassState::turnOf decides this for each draw. A back end may paint it at another time, as long as nobody sees that.
 // draw/edge_rule.h tells how lines ask where they are seen, and paint/page_order.h what exports make of all this.
 #pragma once
 
@@ -27,13 +27,35 @@
 
 #include "draw/list_order.h"
 
-// When a draw is painted: see PassState::pass.
+// To which pass of a picture a draw belongs.
 enum class Pass : uint8_t {
   Solid,    // depths tell what is seen of it, so it may wait for what lies behind it
   InOrder,  // it has nothing but its place among the others
   Depths,   // of glass, which leaves them before its colours: the nearest stay
   Multiply,
   Glass
+};
+
+// When a draw is painted, and how it lies with the others: see PassState::turnOf.
+struct DrawTurn {
+  enum When : uint8_t {
+    Now,          // or when it suits, for depths decide
+    AfterFaces,   // when what lies behind its soft sides is there
+    AfterLights,  // when all have shone on what lies behind it
+    InOrder
+  };
+  // Whether it is kept until all faces are there, and then seen where they leave it: a line as its middle is, or in
+  // displays without edges each of its pixels. See draw/edge_rule.h.
+  enum Asks : uint8_t { Nothing, Middle, Pixels };
+
+  Pass pass = Pass::Solid;
+  When when = Now;
+  Asks asks = Nothing;
+  bool endsWaiting = false;  // afterwards nobody could tell where lines before it are seen
+  bool depthWaits = false;   // that of a thin line: others may come later that cross it
+  bool comesLater = false;   // over all that is solid: texts on top, and what shows through lets lines show, too
+
+  bool isInScene() const { return when <= AfterFaces; }
 };
 
 // Numbers the draws that wait: lower ones are painted first, and equal ones as they came. Parts of lines that lie in

@@ -17,20 +17,39 @@ void PassState::resetPasses() {
   beginColours();
 }
 
-Pass PassState::pass(bool asks) const {
+// What shows through keeps its place, and so does all in lists that keep their order. In displays with edges that is
+// only what has soft sides there, but for lines and texts that ask where they are seen.
+Pass PassState::passOf(bool asks) const {
   if (multiplyPass_) return Pass::Multiply;
   if (equalDepthPass_) return Pass::Glass;
-  if (drawsDepthAlone() && depthTest_) return Pass::Depths;
-  const bool leavesDepth = depthWriteFlag || !colourWrite_ || keepsTogether;
-  const bool keepsPlace = look_.transparent || (blends() && context_->keepsOrder());
-  const bool marksInOrder = context_->lineOrder == LineOrder::Marked;
-  return depthTest_ && leavesDepth && !marksInOrder && (asks || !keepsPlace) ? Pass::Solid : Pass::InOrder;
+  if (drawsDepthAlone()) return Pass::Depths;
+  const bool leavesDepth = depthWriteFlag || keepsTogether;
+  const bool inTurn = context_->keepsOrder() && (blends() || !context_->renderState->linesWait());
+  const bool keepsPlace = look_.transparent || inTurn;
+  return depthTest_ && leavesDepth && (asks || !keepsPlace) ? Pass::Solid : Pass::InOrder;
 }
 
-bool PassState::linesAsk() const { return depthTest_ && (equalDepthPass_ || context_->renderState->linesWait()); }
-bool PassState::textsAsk() const { return depthTest_ && context_->renderState->textsWait(); }
-
-bool PassState::textsLieOnTop() const { return context_->passKind == PassKind::Soft; }
+DrawTurn PassState::turnOf(Drawn what) const {
+  const RDRenderState& view = *context_->renderState;
+  const bool waits = what == Drawn::Lines ? view.linesWait() : what == Drawn::Texts && view.textsWait();
+  DrawTurn turn;
+  if (depthTest_ && equalDepthPass_ && what == Drawn::Lines) turn.asks = DrawTurn::Pixels;
+  if (depthTest_ && waits) turn.asks = DrawTurn::Middle;
+  turn.pass = passOf(turn.asks);
+  // Marks of hidden-line display are for later displays, others for the next draws.
+  const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked;
+  turn.endsWaiting = marks || !(colourWrite_ || keepsTogether || turn.pass == Pass::Depths);
+  turn.comesLater = context_->passKind == PassKind::Soft;
+  if (context_->shadowPass && !context_->shadowSlot)
+    turn.when = DrawTurn::AfterLights;
+  else if (turn.pass != Pass::Solid || turn.endsWaiting)
+    turn.when = DrawTurn::InOrder;
+  else if (context_->linesMayWait && !keepsTogether)
+    turn.when = DrawTurn::AfterFaces;
+  const bool leavesDepth = turn.isInScene() && !turn.asks && !keepsTogether;
+  turn.depthWaits = context_->depthsWait && what == Drawn::Lines && leavesDepth;
+  return turn;
+}
 
 bool PassState::cutsOut() const {
   return look_.alphaMode == 1 && look_.texture->kind == TextureKind::Texture && context_->passKind == PassKind::Soft &&

@@ -47,16 +47,10 @@ class PassState : public RDGlib {
 
  protected:
   bool drawsDepthAlone() const { return colourless_ == Colourless::DepthPass; }
-  // When a draw in this state is painted, by draw/painting_order.h. What shows through keeps its place, and in lists
-  // that keep their order so does what has soft sides, but for lines and texts that ask where they are seen.
-  Pass pass(bool asks = false) const;
-  // Whether lines, or texts, ask that when all faces are there: see draw/edge_rule.h.
-  bool linesAsk() const;
-  bool textsAsk() const;
-  // Whether texts lie over all else in their plane, whichever comes first: not those that come with their elements.
-  bool textsLieOnTop() const;
-  // Whether it marks where the next draws show. Those marks of hidden-line display are for later displays.
-  bool marksOthers() const { return (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked; }
+  // When a draw in this state is painted, by draw/painting_order.h. Points and characters that are areas count as
+  // faces.
+  enum class Drawn : uint8_t { Faces, Lines, Texts };
+  DrawTurn turnOf(Drawn what) const;
   // Whether lit faces are cut out of a picture: they have sharp edges, or those would keep the colours of what was
   // there before.
   bool cutsOut() const;
@@ -93,5 +87,6 @@ class PassState : public RDGlib {
   Colourless colourless_ = Colourless::No;
   bool savedDepthWrite_ = false, otherPaper_ = false;
   bool stencilMode_ = false;  // between setupStencil and endStencil
+  Pass passOf(bool asks) const;
   void beginMarks();
 };

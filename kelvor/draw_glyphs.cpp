@@ -18,7 +18,8 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     seen_.read(*context_);
     project();
     const bool isText = !run.isLine();
-    const bool waits = isText ? keepsTexts() : linesAsk() && !waiting_.lines.strokes.isFull();
+    const bool isFull = isText ? waiting_.lines.texts.isFull() : waiting_.lines.strokes.isFull();
+    const bool waits = !isFull && turnOf(isText ? Drawn::Texts : Drawn::Lines).asks;
     const int kind = waits ? Lines : Soft | (run.slopes() ? Slopes : 0) | (isText ? Texts : 0);
     if (!glyphs_.place(run, seen_.projection, draw_.state.clip, isText || !waits)) return;
     const ClipRect area = glyphs_.area();

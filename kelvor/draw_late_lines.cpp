@@ -12,14 +12,6 @@
 using kelvor::LateLines;
 namespace Ask = kelvor::Ask;
 
-// Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
-// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it.
-bool RDKelvor::endsWaiting(bool isLines) const {
-  if (countFaces_ || light_.isOpen()) return false;
-  const Pass now = pass(isLines);
-  return now == Pass::InOrder || now != waiting_.pass || !colourWrite_ || marksOthers();
-}
-
 kelvor::LineLook RDKelvor::lineLook() const {
   kelvor::LineLook look{draw_.state, featureWord_, look_.width, look_.style, lines_.pattern().scale(), areas_.now()};
   look.state.testMask = stencilTest_.mask, look.state.testRef = stencilTest_.reference;  // the area's bit may change
@@ -37,7 +29,7 @@ float RDKelvor::depthRounding() const {
 
 // The number of the look that hidden parts of these lines have.
 uint32_t RDKelvor::hiddenLook() {
-  if (!context_->renderState->linesWait() && look_.width != 1) {
+  if (turn_.asks == DrawTurn::Pixels && look_.width != 1) {
     // Transparent lines have left their depths: one whose middle lies under another is seen beside that.
     kelvor::LineLook look = lineLook();
     look.asksPixels = true, look.state.depthTestOffset += depthRounding();
@@ -64,32 +56,26 @@ void RDKelvor::thinOutLines() {
 // None where nothing is to be in front of the faces.
 std::optional<RDKelvor::KeptLooks> RDKelvor::looksToKeep() {
   if (!colourWrite_) return {};
-  waiting_.pass = pass(true);
+  waiting_.pass = turn_.pass;
   const uint32_t seen = waiting_.lines.use(lineLook());
   return KeptLooks{seen, hiddenLook()};
 }
 
 void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   if (!colourWrite_) return;
-  waiting_.pass = pass(true);
+  waiting_.pass = turn_.pass;
   kelvor::LineLook look = lineLook();
   look.width = int(std::clamp(2 * stroke.middle.reach, 2.0f, 4096.0f)), look.pattern = 0;
   const uint32_t seen = waiting_.lines.use(look);
   uint32_t hidden = LateLines::noLook;
-  if (!context_->renderState->linesWait())
+  if (turn_.asks == DrawTurn::Pixels)
     look.asksPixels = true, look.state.depthTestOffset += depthRounding(), hidden = waiting_.lines.use(look);
   waiting_.keepStroke(stroke, seen, hidden);
 }
 
-// In sorted plans with edges texts come by turns with the lines, which wait for the areas of their plane. Without any
-// of these they need not wait.
-bool RDKelvor::keepsTexts() const {
-  return textsAsk() && (context_->linesMayWait || !waiting_.lines.empty()) && colourWrite_ && !countFaces_ &&
-         !light_.isOpen() && !waiting_.lines.texts.isFull();
-}
-
 void RDKelvor::keepText() {
-  waiting_.pass = pass(true);
+  if (!colourWrite_) return;
+  waiting_.pass = turn_.pass;
   prepareMasks();
   kelvor::LateTexts& texts = waiting_.lines.texts;
   texts.begin(waiting_.lines.lines.size(), glyphDraw_, areas_.now());

@@ -48,7 +48,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
     if (look_.width <= 0 || !prepareDraw(kindOfLines())) return;
     for (size_t i = 1; detail_ && i < vertices_.count; i += flags & LineFlag::Segments ? 2 : 1) noteLine(i - 1, i);
     layOut(flags);
-    if (linesAsk()) {
+    if (turn_.asks) {
       if (const auto look = looksToKeep()) waiting_.keep(vertices_, colours_, flags, look->seen, look->hidden);
       return;
     }
@@ -64,7 +64,7 @@ void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_
     for (size_t i = 1; detail_ && i < indexCount; i += 2) noteLine(indices[i - 1], indices[i]);
     layOut(flags);
     const std::span pairs(indices, indexCount);
-    if (linesAsk()) {
+    if (turn_.asks) {
       if (const auto look = looksToKeep()) waiting_.keepPairs(pairs, colours_, look->seen, look->hidden);
       return;
     }

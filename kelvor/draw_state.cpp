@@ -17,24 +17,24 @@ namespace Ask = kelvor::Ask;
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
 bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   if (!context_ || !vertices_.count || !target_.depth) return false;
-  const bool isLines = kind & Lines;
-  if (endsWaiting(isLines)) paintLateLines();
+  turn_ = turnOf(kind & Lines ? Drawn::Lines : Drawn::Faces);
+  // The light of a picture with shadows comes bit by bit, and lines after all of it.
+  if ((turn_.endsWaiting || turn_.pass != waiting_.pass) && !light_.isOpen()) paintLateLines();
   if (waiting_.lines.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   seen_.read(*context_);
   if (!vertices_.areOnRaster()) project();
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
-  const bool amongLate = isInScene(), showsThrough = look_.alphaMode, inScene = amongLate && !showsThrough;
-  // Points of a picture with shadows wait until all lights have shone on what is behind them, whatever comes meanwhile.
-  const bool lightsCome = context_->shadowPass && !context_->shadowSlot, awaitsLights = lightsCome && kind & ~Solids;
-  const bool mayWait = amongLate && context_->linesMayWait && !keepsTogether;
+  const bool inScene = turn_.isInScene() && !look_.alphaMode, mayWait = turn_.when == DrawTurn::AfterFaces;
+  // What waits for lights does so whatever comes meanwhile.
+  const bool lightsCome = turn_.when == DrawTurn::AfterLights;
   const auto isSeen = [&] { return area || !isBeside(); };  // characters reach beyond their vertices
   const auto place = [&] { return area ? *area : reach(); };
   // Pictures that show through come after what lies below them, and wait with it for the faces. In later passes these
   // are there. Others leave the scene.
-  const bool meetsLate = !inScene && !lightsCome && bands_.anyLate() && isSeen() &&
-                         (!amongLate || bands_.anyLateIn(place()));
-  const bool joinsLate = meetsLate && mayWait && kind == Faces && context_->passKind == PassKind::None;
+  const bool meetsLate =
+      !inScene && !lightsCome && bands_.anyLate() && isSeen() && (!turn_.isInScene() || bands_.anyLateIn(place()));
+  const bool joinsLate = meetsLate && mayWait && kind == Faces && !turn_.comesLater;
   if (meetsLate && !joinsLate) bands_.endLate();
   if (bands_.owesDepths() && (kind == Faces || !inScene)) bands_.endLate();
   bands_.begin();
@@ -46,7 +46,7 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;
   const bool limited = kelvor::ClipAreas::markedOf(areas_.now()) != nullptr;
-  if (areas_.now() && !(isLines && linesAsk())) {
+  if (areas_.now() && !turn_.asks) {
     limitTo(areas_.now());
     if (s.clip.left >= s.clip.right || s.clip.top >= s.clip.bottom) return false;
   }
@@ -69,25 +69,17 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
                     : s.testMask || limited                  ? Ask::StencilTest
                                                              : 0;
   if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
-  if (context_->shadowPass == ShadowPass::Ambient && !context_->shadowSlot && featureWord_ & Ask::Blend &&
+  if (lightsCome && context_->shadowPass == ShadowPass::Ambient && featureWord_ & Ask::Blend &&
       featureWord_ & Ask::TextureCutout)
     light_.showThrough();
   if (inScene && kind & Soft) hasSoftSides = true;
-  const bool waits = joinsLate || (mayWait && inScene && (kind & Soft || (bands_.anyLate() && kind != Solids)));
-  if ((waits || awaitsLights) && !(isLines && linesAsk()) && isSeen())
+  const bool waits = joinsLate || (lightsCome && kind & ~Solids) ||
+                     (mayWait && inScene && (kind & Soft || (bands_.anyLate() && kind != Solids)));
+  if (waits && !turn_.asks && isSeen())
     if (const auto depths = placeOfDraw(kind); kind || joinsLate || bands_.anyLateIn(depths.planes))
       bands_.letWaitLonger(depths, place(), areas_.now());
-  const bool crosses = isLines && inScene && context_->depthsWait && !linesAsk();
-  if (crosses && (bands_.isLate() || !context_->linesMayWait)) s.later = bands_.laterDepths();
+  if (inScene && turn_.depthWaits && (bands_.isLate() || !mayWait)) s.later = bands_.laterDepths();
   return true;
-}
-
-// Whether a draw lies in the scene, where depths decide what is seen of it, and is not made of glass.
-bool RDKelvor::isInScene() const {
-  const bool paints = colourWrite_ || keepsTogether;
-  const RDDrawContext& c = *context_;
-  const bool inOrder = c.shadowPass || c.keepsOrder() || c.passKind == PassKind::RecordTexture;
-  return pass() == Pass::Solid && paints && !marksOthers() && !inOrder;
 }
 
 // Whether nothing of the draw can be seen: then it changes nothing, as those that are never drawn.
@@ -110,7 +102,7 @@ PaintingOrder::Place RDKelvor::placeOfDraw(int kind) {
       [&](float z) { return seen_.projection.depthOf(z) + depthOffset_; }, kind & Lines,
       [&] { return (kind || look_.alphaMode) && context_->element ? kelvor::readMiddle(*context_).z : places[0].z; },
       planesOfDraw_);
-  place.liesOnTop = kind & Texts && textsLieOnTop();
+  place.liesOnTop = kind & Texts && turn_.comesLater;
   return place;
 }
 

@@ -186,7 +186,6 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8, Slopes = 16, Texts = 32 };
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(int kind = Faces, const kelvor::ClipRect* area = nullptr);
-  bool isInScene() const;
   bool isBeside() const;
   PaintingOrder::Place placeOfDraw(int kind);
   float depthRounding() const;
@@ -216,7 +215,6 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   void noteLine(size_t a, size_t b);
 
   // draw_late_lines.cpp
-  bool endsWaiting(bool isLines) const;
   kelvor::LineLook lineLook() const;
   uint32_t hiddenLook();
   struct KeptLooks {
@@ -224,7 +222,6 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   };
   std::optional<KeptLooks> looksToKeep();
   void keepStroke(const kelvor::GlyphItem& stroke);
-  bool keepsTexts() const;
   void keepText();  // of `glyphs_`
   void thinOutLines();
   void paintLateLines();
@@ -269,6 +266,7 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   bool hasConstantNormal_ = false;
 
   // Of the current draw.
+  DrawTurn turn_;
   kelvor::Draw draw_;
   uint32_t featureWord_ = 0;
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
