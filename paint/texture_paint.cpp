@@ -14,6 +14,7 @@
 #include "kelvor/rdkelvor.h"
 #include "paint/frame.h"
 #include "paint/passes.h"
+#include "paint/walk.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
 #include "resources/definitions.h"
@@ -22,6 +23,7 @@
 #include "resources/texels.h"
 #include "resources/texture.h"
 #include "system/settings.h"
+#include "view/kept.h"
 #include "view/view.h"
 
 namespace {
@@ -42,7 +44,7 @@ RDView& hiddenView() {
   if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
   state.savedAttributes = state.attributes;
   state.viewAttributes = ViewBit::Fills | ViewBit::LineStyles | ViewBit::LineWidths | ViewBit::LeastWidth |
-                         ViewBit::TextAsGeometry | ViewBit::NoSmoothLines | ViewBit::PlainText;
+                         ViewBit::Underlines | ViewBit::TextAsGeometry | ViewBit::NoSmoothLines | ViewBit::PlainText;
   return *(textureView = view);
 }
 
@@ -66,6 +68,15 @@ struct Span {
   }
 };
 
+// As in a list, where blank areas cover what lies lower: when a host draws an element at once they lie under the rest.
+void drawElement(RDView& view, ElementRecord* element) {
+  const double depth = 0;  // of flat elements
+  for (ElementRecord& record : records(element))
+    if (prepareRecord(&view, &record, &depth)) drawGeometry(view, record);
+  recordElement(view, element, 0, 0, &depth);
+  view.drawContext.element = nullptr;
+}
+
 int32_t paintLevel(const Paint& paint, ElementRecord* element, const Area& area, int32_t width, int32_t height) {
   RDView& view = paint.view;
   RDRenderState& state = view.renderState;
@@ -82,7 +93,7 @@ int32_t paintLevel(const Paint& paint, ElementRecord* element, const Area& area,
   if (const int32_t status = bindFrame(paint, picture::Full)) return status;
   beginFrame(paint);
   view.drawContext.softTarget->watchDetail();
-  rdi_displayElementZ(&view, element, 0);
+  drawElement(view, element);
   const int32_t later = paintDeferredPasses(paint, true);
   const int32_t ended = endFrame(paint);
   window.endFrame();

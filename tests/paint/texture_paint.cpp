@@ -65,6 +65,31 @@ TEST(DrawingTexture, ShowsOnAFaceInItsColoursOrInTheFaces) {
   EXPECT_EQ(picture.at(175, 60), seenGreen);
 }
 
+TEST(DrawingTexture, HasBlankAreasAndUnderlinesAsTheDrawingItself) {
+  DrawingScene scene;
+  const double low[] = {0, 50, 0, 50, 50, 0, 50, 100, 0, 0, 100, 0};
+  const double high[] = {10, 60, 1, 40, 60, 1, 40, 90, 1, 10, 90, 1};
+  const double place[] = {10, 30, 0}, x[] = {80, 0, 0}, y[] = {0, 80, 0};
+  const uint16_t gap = 7;  // no character
+  const uint8_t underlined = 1;
+  RDElement* const e = rd_beginElement(scene.cache, 1001, nullptr);
+  rd_setElemMatSymb(e, rd_defineMatSymb(red, red, 1, 0));
+  rd_addShape(e, 4, low, 1);
+  rd_addTextString(e, 1, 1, 0, &gap, place, x, y, &underlined);
+  rd_setElemMatSymb(e, rd_defineBlankMatSymb(blue));
+  rd_addShape(e, 4, high, 1);
+  rd_endElement(e);
+  const double area[] = {0, 0, 100, 100};
+  ASSERT_EQ(rd_defineGeometryTexture(1, nullptr, e, area, 0, 0), 0);
+  scene.face(1, 0);
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(5, 35), seenRed);
+  EXPECT_EQ(picture.at(25, 35), seenBlue);
+  int bar = 0;
+  for (int row = 60; row < 110; ++row) bar += picture.at(30, row) == seenRed;
+  EXPECT_GT(bar, 2);
+}
+
 // Faces share the drawing, and each shows it in colours of its own.
 TEST(DrawingTexture, LooksTheSameOnGlassBesideOtherGlass) {
   const auto paint = [](bool hasLeft, bool hasRight) {

@@ -273,7 +273,8 @@ void Text::draw(RDDrawContext& context) {
   }
   if (all) return;
   AreaRun bars(context, memory, areas && underlines ? count : 0, true);
-  const Underline kind = plain || lineFont ? Underline::Line : areas ? Underline::Area : Underline::Faces;
+  const bool hairlines = lineFont || (plain && !context.textAsGeometry);
+  const Underline kind = hairlines ? Underline::Line : areas ? Underline::Area : Underline::Faces;
   for (size_t i = 0; i < count; ++i) {
     const bool underlined = underlines && flags[i] & 1;
     const Glyph* const glyph = inkOf(i);
