@@ -143,7 +143,8 @@ RD_API void rd_defineTextureMapping(uint32_t material, uint32_t texture, double 
 /* rd_defineTextureMapping in modes 0, 2 and 4. */
 RD_API void rd_setRenderTexture(uint32_t material, uint32_t texture, double param, const double* uv, uint32_t mode,
                                 int32_t flag);
-/* A drawing of rd_defineGeometryTexture, such as a hatch, on the faces of the material, also in hidden-line display. */
+/* A drawing of rd_defineGeometryTexture, such as a hatch, on the faces of the material, also in hidden-line display,
+   where flag 1 of that gives all of it the grey of edges. */
 RD_API void rd_defineGeometryMapping(uint32_t material, uint32_t texture, const double* uv, uint32_t mode, int32_t flag,
                                      const double* x_axis, const double* y_axis, const double* z_axis,
                                      const double* origin, const double* scale);
@@ -182,7 +183,8 @@ RD_API void rd_defineIcon(uint32_t texture, const char* name, int32_t width, int
 /* The element as a texture, for rd_defineGeometryMapping: what it draws between two opposite corners (x0, y0, x1, y1),
    on a ground of the face's colour. Like an image it has its top row first: the uv transform 1, 0, 0, 0, -1, 0 has a
    hatch run as it was drawn. Lines on all four sides of the area are seen: of a hatch leave out those that only touch a
-   corner, or they make knots, and let the others run on beyond the border, or they get notches there. Flags: 1 all of
+   corner, or they make knots, and let the others run on beyond the border, or they get notches there. Widths in pixels
+   are kept on the screen, until the texture is more than 1024 pixels large there and they grow with it. Flags: 1 all of
    it takes the colour of the face's lines; 2 hidden-line display shows no ground but what lies behind, and in others no
    light falls on the face; both together make it black. Returns 0; 15 for an empty area, 12 or 52 when it cannot be
    painted, and then the texture stays as it was. */
