@@ -30,12 +30,13 @@ float nothingBeside(const PointArray& points) {
   return dot(size, size);
 }
 
-// Of what lies on the outline, along two directions.
+// Of what lies on the outline, along two directions and away from their plane.
 Extent extentAlong(const Vec3f& u, const Vec3f& v, const CurveChain& outline) {
   const PointArray& points = outline.points;
+  const Vec3f away = cross(u, v);
   const auto flat = [&](size_t i) {
     const Vec3f p = to<float>(points[i]);
-    return Vec3f{dot(p, u), dot(p, v), 0};
+    return Vec3f{dot(p, u), dot(p, v), dot(p, away)};
   };
   const Vec3f first = flat(outline.pieces.empty() ? 0 : size_t(outline.pieces[0].firstPoint));
   Extent extent{first, first};
@@ -61,7 +62,8 @@ TexturePlaneRecord spanned(const Vec3f& u, const Vec3f& v, const Extent& extent)
   const Vec3f size = extent.high - extent.low;
   const float least = std::max(1e-6f * (size.x + size.y), smallest);
   const auto scaled = [&](const Vec3f& axis, float length) { return length < least ? axis : axis * (1 / length); };
-  return {u * extent.low.x + v * extent.low.y, scaled(u, size.x), scaled(v, size.y)};
+  const Vec3f corner = u * extent.low.x + v * extent.low.y + cross(u, v) * extent.low.z;
+  return {corner, scaled(u, size.x), scaled(v, size.y)};
 }
 
 }  // namespace

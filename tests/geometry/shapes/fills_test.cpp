@@ -266,6 +266,39 @@ TEST(Fills, ShowEachTexelWithinTheEdgesOfWhatIsOpaque) {
   EXPECT_TRUE(samePicture(shape, mesh, 8));
 }
 
+// Two trees of one element, one behind the other.
+TEST(Fills, AreFoundWhereTheirTextureShows) {
+  std::vector<uint8_t> texels;
+  for (int i = 0; i < 64 * 64; ++i)
+    texels.insert(texels.end(), {0, 160, 0, uint8_t(std::hypot(i % 64 - 31.5, i / 64 - 31.5) < 24 ? 255 : 0)});
+  rd_defineTexture(1, "tree", 64, 64, 1, 6, texels.data());
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+  BoundView view(120, 80);
+  rd_viewSmooth(view.view, 0, 4 + 8 + 32);
+  const double eye[] = {180, -165, 170}, ahead[] = {-3, 4, -3}, up[] = {0, 0, 1};
+  rd_defineCamera(view.view, eye, ahead, up, -45, 45, -30, 30, 100, 500, 300, 0);
+  view.element(rd_defineFullMatSymb(0, 0xFFFFFF, 1, 0, 0, 0, 0, nullptr, 0, 1), [](RDElement* e) {
+    for (const double y : {0, 40}) {
+      const double corners[] = {0, y, 0, 30, y, 0, 30, y + 9, 30, 0, y + 9, 30};
+      rd_addShape(e, 4, corners, 1);
+    }
+  });
+  rd_paintFrame(view.view, 9, nullptr, nullptr);
+  const Picture picture = view.picture();
+  size_t seen = 0, found = 0;
+  for (int y = 0; y < 80; ++y)
+    for (int x = 0; x < 120; ++x) {
+      if (picture.at(x, y) == paper) continue;
+      const double point[] = {x + 0.5, y + 0.5};
+      rd_bookmark(view.view, 0, 0);
+      ++seen, found += rd_locate(view.view, point, 0.5, 0, nullptr, nullptr) != nullptr;
+      rd_bookmark(view.view, 0, 1);
+    }
+  EXPECT_GT(seen, 1000u);
+  EXPECT_EQ(found, seen);
+}
+
 // The paper, too, covers what was drawn there.
 TEST(Fills, AreWhitedOutWithTheirOutline) {
   for (const double tilt : {0.0, 0.5}) {
