@@ -189,8 +189,9 @@ RD_API void rd_setEdgeStyle(RDView* view, int32_t all_viewlets, int32_t width, u
 RD_API void rd_setEdgePatternScale(RDView* view, double scale);
 /* Colours of highlighted elements, null for a light cyan; before the first call they look like all others. Fills
    are opaque then, transparent ones too, which lose their outline by that: mode 1 leaves the fills out and keeps the
-   outlines. 2 puts all over everything else, by rd_paintLast. Lines lose their finishes, as tracks their round ends;
-   rd_setHighlightOverride(view, symbology, 0xF, 0) keeps them. */
+   outlines. 2 puts all over everything else, by rd_paintLast. Lines lose their finishes, as tracks their round ends,
+   and faces their material, so that a shape that its texture cuts out, such as a tree, becomes its whole rectangle;
+   rd_setHighlightOverride(view, symbology, 0xF, 0) keeps the finishes, and the tree cut out. */
 RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mode, const float* line,
                                 const float* fill);
 /* The packed colour of monochrome display, and a render material, or 0. */
@@ -425,10 +426,11 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    pixel and a half farther away is found too. Give 0.5 or more: below that parts of thin lines are missed. A large
    radius makes a fence: it finds all that touches it, hidden or not. What lies in a viewlet is found by asking the
    viewlet, with the same pixels of the window. Points of rd_addPoints and rd_addPointStrip are not found; textured
-   faces are, also in their holes. In wireframe display meshes and solids are found by their edges alone, hidden ones
-   too, shapes also by their fill: to snap to an edge, call rd_viewWireframe before the locate and the mode of the view
-   again after it, without a paint. So the element in front is found, when `ahead` is the way the eye looks, a vector of
-   length 1, and `one` a tenth of a pixel in units of the drawing: what is less apart in depth lies in one plane:
+   faces are, also in their holes, but for rectangles of rd_addShape that their texture covers once. In wireframe
+   display meshes and solids are found by their edges alone, hidden ones too, shapes also by their fill: to snap to an
+   edge, call rd_viewWireframe before the locate and the mode of the view again after it, without a paint. So the
+   element in front is found, when `ahead` is the way the eye looks, a vector of length 1, and `one` a tenth of a pixel
+   in units of the drawing: what is less apart in depth lies in one plane:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 1, &clip, 0)); rd_popTransClip(view)) {
        rd_pushTransClip(view, clip);            of several clips all, the outermost first
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
