@@ -68,6 +68,17 @@ struct Span {
   }
 };
 
+// The depths of its lowest and highest points, as far as views reach.
+std::pair<double, double> depthsOf(const ElementRecord* element) {
+  double low = HUGE_VAL, high = -HUGE_VAL;
+  for (const ElementRecord& record : records(element)) {
+    const double z = record.is2d() ? 0 : record.origin.z;
+    low = std::min(low, z + record.rangeMin.z), high = std::max(high, z + record.rangeMax.z);
+  }
+  constexpr double farthest = 1e18;
+  return {std::max(low, -farthest), std::min(high, farthest)};
+}
+
 // As in a list, where blank areas cover what lies lower: when a host draws an element at once they lie under the rest.
 void drawElement(RDView& view, ElementRecord* element) {
   const double depth = 0;  // of flat elements
@@ -83,7 +94,8 @@ int32_t paintLevel(const Paint& paint, ElementRecord* element, const Area& area,
   RDWindowContext& window = *paint.window;
   const Span across(area.x0, area.x1, width), down(-area.y1, -area.y0, height);
   const double left = across.from, right = across.to, top = -down.from, bottom = -down.to;
-  constexpr double far = -10, near = 10;
+  const auto [lowest, highest] = depthsOf(element);
+  const double far = lowest - 10, near = highest + 10;
   state.viewport = {0, 0, window.width = Span::before + width, window.height = Span::before + height};
   if (state.defineFrustum({left, bottom, far}, {right, bottom, far}, {left, top, far}, {left, bottom, near}, 1, false,
                           false) == 15)

@@ -65,10 +65,11 @@ TEST(DrawingTexture, ShowsOnAFaceInItsColoursOrInTheFaces) {
   EXPECT_EQ(picture.at(175, 60), seenGreen);
 }
 
+// However high it lies.
 TEST(DrawingTexture, HasBlankAreasAndUnderlinesAsTheDrawingItself) {
   DrawingScene scene;
-  const double low[] = {0, 50, 0, 50, 50, 0, 50, 100, 0, 0, 100, 0};
-  const double high[] = {10, 60, 1, 40, 60, 1, 40, 90, 1, 10, 90, 1};
+  const double low[] = {0, 50, 300, 50, 50, 300, 50, 100, 300, 0, 100, 300};
+  const double high[] = {10, 60, 301, 40, 60, 301, 40, 90, 301, 10, 90, 301};
   const double place[] = {10, 30, 0}, x[] = {80, 0, 0}, y[] = {0, 80, 0};
   const uint16_t gap = 7;  // no character
   const uint8_t underlined = 1;
