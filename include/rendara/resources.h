@@ -144,7 +144,7 @@ RD_API void rd_defineTextureMapping(uint32_t material, uint32_t texture, double 
 RD_API void rd_setRenderTexture(uint32_t material, uint32_t texture, double param, const double* uv, uint32_t mode,
                                 int32_t flag);
 /* A drawing of rd_defineGeometryTexture, such as a hatch, on the faces of the material, also in hidden-line display,
-   where flag 1 of that gives all of it the grey of edges. */
+   where flag 1 of that gives all of it the grey of edges, unless the drawing has flag 2. */
 RD_API void rd_defineGeometryMapping(uint32_t material, uint32_t texture, const double* uv, uint32_t mode, int32_t flag,
                                      const double* x_axis, const double* y_axis, const double* z_axis,
                                      const double* origin, const double* scale);
