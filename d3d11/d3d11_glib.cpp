@@ -102,7 +102,7 @@ bool D3D11Glib::bind(DeviceFrame& frame) {
 }
 
 void D3D11Glib::endFrame() {
-  finishDraws(false);
+  provide(Need::Picture);
   if (frame_) antialias_.soften(*frame_);
   DeviceGlib::endFrame();
 }
@@ -160,7 +160,7 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
 
 // Glass that has left its depths gets shadows. What lies among it comes on the lit picture.
 void D3D11Glib::endNoColorPass(Colourless why) {
-  if (drawsDepthAlone()) flushFaces();
+  if (drawsDepthAlone()) provide(Need::Faces);
   if (drawsDepthAlone() && merge_.open() == Layer::Faces) merge_.finish();
   DeviceGlib::endNoColorPass(why);
 }
@@ -173,14 +173,14 @@ bool D3D11Glib::castsShadows() {
 
 std::optional<FloatBox> D3D11Glib::shadowGround() {
   if (!context_) return {};
-  flushFaces();
+  provide(Need::Faces);
   return merge_.boxOf(views_.number());
 }
 
 void D3D11Glib::markLit(const LightRecord& light) {
   DeviceGlib::markLit(light);
   if (!frame_ || !context_) return;
-  flushFaces();
+  provide(Need::Faces);
   const device::DrawKind kind = kindNow();
   merge_.addShadow(device::numberOf(context_->lights.head(), &light), volumes_, frame_.drawIn(views_, kind),
                    views_.of(kind));
@@ -188,7 +188,7 @@ void D3D11Glib::markLit(const LightRecord& light) {
 
 // What comes later has no part in the shadows that were counted, and counts its own.
 void D3D11Glib::endShadows() {
-  flushFaces();
+  provide(Need::Faces);
   if (merge_.hasShadows()) merge_.finish();
   inShadows_ = false;
 }

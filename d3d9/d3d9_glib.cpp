@@ -116,7 +116,7 @@ bool D3D9Glib::castsShadows() {
 }
 
 void D3D9Glib::beginShadows() {
-  flushFaces();
+  provide(Need::Faces);
   volumes_.forget();
   lights_.setPass(device::LightPass::CastingNone);
   inShadows_ = true, showsThrough_ = hasSum_ = false;
@@ -126,12 +126,12 @@ void D3D9Glib::markLit(const LightRecord& light) {
   DeviceGlib::markLit(light);
   if (!frame_ || !context_) return;
   const device::DrawKind kind = kindNow();
-  flushFaces();
+  provide(Need::Faces);
   hasShadow_ = volumes_.count(*frame_, frame_.drawIn(views_, kind), views_.of(kind));
 }
 
 void D3D9Glib::shadowFinalPass(LightRecord* light) {
-  flushFaces();
+  provide(Need::Faces);
   if (!frame_ || !context_) return;
   lights_.setPass(device::LightPass::Single + uint32_t(device::numberOf(context_->lights.head(), light)));
   constexpr std::array<uint32_t, 4> dark{};
@@ -154,7 +154,7 @@ gpu::Draw D3D9Glib::addition(gpu::Texture* light, gpu::Texture* to) const {
 }
 
 void D3D9Glib::endShadowFinalPass() {
-  flushFaces();
+  provide(Need::Faces);
   if (!frame_ || lights_.pass() < device::LightPass::Single) return;
   gpu::Draw draw = addition(target(), sum());
   if (wholeDepth_)
@@ -169,7 +169,7 @@ void D3D9Glib::endShadowFinalPass() {
 }
 
 void D3D9Glib::endShadows() {
-  flushFaces();
+  provide(Need::Faces);
   lights_.setPass(device::LightPass::All);
   inShadows_ = false;
   if (frame_ && std::exchange(hasSum_, false)) device_->draw(addition(sum(), frame_->colour.get()));

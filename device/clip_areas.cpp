@@ -23,11 +23,6 @@ void DeviceGlib::limitTo(const device::ClipAreas::Area& area, gpu::DepthStencil&
   draw.readMask |= bit, draw.reference |= bit;
 }
 
-void DeviceGlib::completePicture() {
-  finishDraws(false);
-  hideAreas();
-}
-
 void DeviceGlib::hideAreas() {
   areas_.hide([this](const auto& shown, ClipMark mark) { markArea(shown, mark); });
 }

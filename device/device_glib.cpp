@@ -54,11 +54,11 @@ DeviceGlib::~DeviceGlib() { device_.forget(); }
 
 bool DeviceGlib::leave() {
   if (inShadows_) {
-    flushFaces(), frame_.noteRefusals();
+    provide(Need::Faces), frame_.noteRefusals();
     frame_.putScratchAway();
     return true;
   }
-  finishFaces(), frame_.noteRefusals();
+  provide(Need::Light), frame_.noteRefusals();
   volumes_.forget();
   forgetLoans();
   return false;
@@ -78,7 +78,7 @@ bool DeviceGlib::bind(DeviceFrame& frame) {
 
 void DeviceGlib::finish() {
   if (!device_.isNow() && lines_.empty() && !areas_.anyMarked()) return;  // it is finished
-  completePicture(), frame_.noteRefusals();
+  provide(Need::Picture), frame_.noteRefusals();
   device_.endFrame();
   forgetLoans();
 }
@@ -89,7 +89,7 @@ bool DeviceGlib::lacksDraws() {
 }
 
 void DeviceGlib::beginFrame(RDDrawContext* context) {
-  flushFaces(), forgetPaintedLines();
+  provide(Need::Faces), forgetPaintedLines();
   context_ = context;
   views_.begin(*context->renderState), lights_.begin();
   lines_.order.clear();
@@ -98,7 +98,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
 }
 
 void DeviceGlib::endFrame() {
-  finishDraws(false), forgetPaintedLines();
+  provide(Need::Picture), forgetPaintedLines();
   context_ = nullptr;
 }
 
@@ -126,18 +126,18 @@ void DeviceGlib::scissorOn(int left, int top, int right, int bottom) {
 
 void DeviceGlib::applyLights(LightRecord* lights) {
   if (!context_ || !lights || !lights_.read(*context_, lights)) return;
-  finishDraws();  // in the old ones
+  provide(Need::Lines);  // in the old ones
   lights_.change();
 }
 
 // Their glass may lie behind lines.
 void DeviceGlib::beginLaterPasses() {
-  if (!lines_.empty()) finishDraws();
+  if (!lines_.empty()) provide(Need::Lines);
 }
 
 // Lines lie behind what comes now, as far as that hides them.
 void DeviceGlib::beginSoftPass() {
-  if (!lines_.empty()) finishDraws();
+  if (!lines_.empty()) provide(Need::Lines);
 }
 
 void DeviceGlib::beginDepthOnlyPass() {
@@ -146,7 +146,7 @@ void DeviceGlib::beginDepthOnlyPass() {
 }
 
 void DeviceGlib::endNoColorPass(Colourless why) {
-  if (drawsDepthAlone()) flushFaces(), flushLines(true);
+  if (drawsDepthAlone()) provide(Need::Faces), flushLines(true);
   if (why == Colourless::FillDepth) endTogether();
   RDGlibD3D::endNoColorPass(why);
 }
@@ -223,9 +223,9 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
   if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;
   kind.overLines = kind.pass == Pass::Solid && turn_.comesLater && kind.blend == gpu::Blend::Over;
-  if (keepsTogether) return {kind, style};
+  if (turn_.together) return {kind, style};
   takeTurn();
-  if (!lines_.empty() && turn_.endsWaiting) finishDraws();
+  if (!lines_.empty() && turn_.endsWaiting) provide(Need::Lines);
   return {kind, style};
 }
 
@@ -238,9 +238,9 @@ void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, AddFaces 
   if (!stepsFollow())
     paintSteps();
   else if (meetSteps(kind, vertices, add))
-    finishDraws();
+    provide(Need::Lines);
   if (kind.pass == Pass::Glass && !glyphs_.empty()) paintGlyphsUnder(kind, vertices, add);
-  if (kind.overLines && meetLaterLines(kind, vertices, add)) flushFaces();
+  if (kind.overLines && meetLaterLines(kind, vertices, add)) provide(Need::Faces);
   const auto isAdded = [&] {
     if (faces_.empty()) {
       faces_.begin(views_.of(kind), context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0]);
@@ -248,15 +248,15 @@ void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, AddFaces 
     }
     return faces_.add(kind, vertices, add);
   };
-  if (!isAdded()) flushFaces(), isAdded();
-  if (faces_.triangles() >= device_->portion()) flushFaces();
+  if (!isAdded()) provide(Need::Faces), isAdded();
+  if (faces_.triangles() >= device_->portion()) provide(Need::Faces);
   if (!faces_.empty()) wait();
 }
 
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!context_) return;
   if (countFaces_) return volumes_.add(set);
-  turn_ = turnOf(Drawn::Faces);
+  beginTurn(Drawn::Faces);
   const Placement& place = context_->placement;
   const bool over = lieOverLines(set, transform);
   const Vec3f* flat = over && !set.normals ? set.constantNormal : nullptr;
@@ -268,14 +268,14 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   const auto add = [&](device::FaceBatch& batch) {
     batch.add(set, look.style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
   };
-  if (keepsTogether) return addStep(look.kind, set.vertexCount, add);
+  if (turn_.together) return addStep(look.kind, set.vertexCount, add);
   if (!over || look.kind.overLines || !drawOverLines(look.kind, set.vertexCount, add))
     gather(look.kind, set.vertexCount, add);
 }
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
-  turn_ = turnOf(Drawn::Faces);
+  beginTurn(Drawn::Faces);
   const bool over = lieOverLines(lists);
   const FaceLook look = lookNow(true, nullptr, true, nullptr);
   const auto add = [&](device::FaceBatch& batch) {
@@ -286,15 +286,16 @@ void DeviceGlib::lists(const TessLists& lists) {
     gather(look.kind, lists.vertexCount, add);
 }
 
-void DeviceGlib::settle() {
-  flushFaces();
-  if (std::ranges::any_of(lines_.all(), [](const LineGroup& group) { return !group.faces.empty(); })) finishDraws();
-}
-
-void DeviceGlib::flushFaces() {
+void DeviceGlib::provide(Need what) {
   paintSteps();
-  const AtExit clear([this] { faces_.clear(), lines_.forgetFaces(); });
-  faces_.forEach([this](const auto& batch) { paintFaces(batch.kind, batch.faces); });
+  {
+    const AtExit clear([this] { faces_.clear(), lines_.forgetFaces(); });
+    faces_.forEach([this](const auto& batch) { paintFaces(batch.kind, batch.faces); });
+  }
+  if (what == Need::Textures && lines_.haveFaces()) what = Need::Lines;
+  if (what >= Need::Light) finishLayers();
+  if (what >= Need::Lines) flushLines(what < Need::Picture);
+  if (what >= Need::Picture) hideAreas();
 }
 
 void DeviceGlib::paintFaces(const device::DrawKind& kind, const device::FaceBatch& faces) {

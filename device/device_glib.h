@@ -94,20 +94,20 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   virtual void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) = 0;
   // Of a back end that lights faces later.
   virtual void finishLayers() {}
-  // All faces that were drawn are in the picture afterwards,
-  void finishFaces() { flushFaces(), finishLayers(); }
-  // and all else, too: no faces come that its lines are tested with.
-  void finishDraws(bool more = true) { finishFaces(), flushLines(more); }
+  // What somebody needs of all that was drawn. Each takes along what stands before it.
+  enum class Need : uint8_t {
+    Faces,     // are painted: a back end may light them later
+    Textures,  // may change: nothing waits that reads them
+    Light,     // is on all faces
+    Lines,     // are there, too, though faces may come that they are tested with
+    Picture    // is complete, and no area is marked: it can be cleared, kept and put back
+  };
+  void provide(Need what);
 
   void limitTo(const device::ClipAreas::Area& area, gpu::DepthStencil& draw) override;
-  // All that was drawn is in the picture, and no area is marked: it can be cleared, kept and put back.
-  void completePicture();
   void hideAreas();
 
-  // Paints all that needs textures as they are now.
-  void settle() override;
-  // Paints the faces that were gathered.
-  void flushFaces();
+  void settle() override { provide(Need::Textures); }
   void paintSteps();
   // Paints the lines, which wait for the faces. Where `more` comes in this picture, it may lie behind them.
   void flushLines(bool more) { flushLines(more, lines_.all().size()); }
@@ -140,7 +140,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   };
   FaceLook lookNow(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
   device::FaceStyle styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
-  // Before a draw: what cannot wait for it is painted.
+  // The turn of the current draw, and before it: what cannot wait for it is painted.
+  void beginTurn(Drawn what);
   void takeTurn();
   // `add` puts so many vertices into a batch.
   using AddFaces = FunctionRef<void(device::FaceBatch&)>;

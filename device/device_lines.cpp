@@ -11,9 +11,15 @@
 
 using device::LineGroup;
 
+// What need not wait shares draws in its order. Light comes in layers, which want depths.
+void DeviceGlib::beginTurn(Drawn what) {
+  turn_ = turnOf(what);
+  if (turn_.needNotWait && !(inShadows_ && lightsInMerge())) turn_.pass = Pass::InOrder;
+}
+
 void DeviceGlib::takeTurn() {
   if (turn_.pass == pass_ || followsLines()) return;
-  if (!lines_.empty() || turn_.pass == Pass::InOrder || pass_ == Pass::InOrder) finishDraws();
+  if (!lines_.empty() || turn_.pass == Pass::InOrder || pass_ == Pass::InOrder) provide(Need::Lines);
   pass_ = turn_.pass;
 }
 
@@ -64,15 +70,15 @@ bool DeviceGlib::lieOverLines(const TessLists& lists) {
 }
 
 bool DeviceGlib::drawOverLines(device::DrawKind kind, size_t vertices, AddFaces add) {
-  if (faces_.lieOverLines()) flushFaces();
-  if (stepsFollow() && meetSteps(kind, vertices, add)) finishDraws();
+  if (faces_.lieOverLines()) provide(Need::Faces);
+  if (stepsFollow() && meetSteps(kind, vertices, add)) provide(Need::Lines);
   const AtExit clear([this] { over_.clear(); });
   add(over_);
   if (over_.empty()) return true;
   const float depth = views_.of(kind).depthOf(over_.low().z);
   if (over_.areFew() && lines_.join(kind, over_, lines_.order.next({depth, {&depth, 1}}))) return true;
   if (!lines_.meet(lines_.all().first(device::bringSceneForward(lines_.all())), kind, over_)) return false;
-  finishFaces();  // with steps that follow lines these are painted, too
+  provide(Need::Light);  // with steps that follow lines these are painted, too
   flushLines(true, device::bringSceneForward(lines_.all())), lines_.order.clear();
   kind.pass = Pass::InOrder;  // for others may come by turns with lines
   return paintNow(kind, over_), true;
@@ -90,7 +96,7 @@ device::Strokes& DeviceGlib::strokesNow(device::LineTest test, bool pixelsAsk, b
   const device::DrawKind kind = kindOfStrokes(test, pixelsAsk);
   hasSoftSides |= turn_.isInScene() && !turn_.asks;
   takeTurn();
-  if (kind.pass == Pass::InOrder) flushFaces();
+  if (kind.pass == Pass::InOrder) provide(Need::Faces);
   device::Strokes& strokes = lines_.strokesFor(kind, test, amongGlass);
   if (!context_->renderState->view2d) strokes.lieInSpace();
   return strokes;
@@ -98,7 +104,7 @@ device::Strokes& DeviceGlib::strokesNow(device::LineTest test, bool pixelsAsk, b
 
 template <class Plan>
 void DeviceGlib::draw(const PointArray& points, bool transform, Plan plan, bool isText) {
-  if (!turn_.asks && (keepsTogether || comeBetweenFaces())) return addStep(plan);
+  if (!turn_.asks && (turn_.together || comeBetweenFaces())) return addStep(plan);
   const device::LineTest test = turn_.asks ? device::LineTest::Seen : device::LineTest::ByDepth;
   const bool mayMeet = stepsFollow(), amongGlass = isText && equalDepthPass_;
   device::Strokes& strokes = mayMeet ? part_.strokes : strokesNow(test, false, amongGlass);
@@ -113,7 +119,7 @@ void DeviceGlib::draw(const PointArray& points, bool transform, Plan plan, bool 
     const AtExit clear([&] { strokes.clear(); });
     part_.kind = kindOfStrokes(test);
     if (strokes.empty()) return;
-    if (steps_.meet(part_)) finishDraws();
+    if (steps_.meet(part_)) provide(Need::Lines);
     return strokesNow(test, false, amongGlass).append(strokes);
   }
   if (strokes.count() > before) lines_.noteOverFaces(strokes, before, views_.now().view);
@@ -121,7 +127,7 @@ void DeviceGlib::draw(const PointArray& points, bool transform, Plan plan, bool 
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
-  turn_ = turnOf(Drawn::Lines);
+  beginTurn(Drawn::Lines);
   if (turn_.asks && !colourWrite_) return;  // nothing is to be in front of faces
   // Transparent lines have left their depths: a wide one whose middle lies under another is seen beside that.
   if (turn_.asks == DrawTurn::Pixels && look_.width > 1)
@@ -134,7 +140,7 @@ void DeviceGlib::lines(const LineSet& set, bool transform) {
 
 void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool transform) {
   if (!context_ || !frame_) return;
-  turn_ = turnOf(Drawn::Faces);
+  beginTurn(Drawn::Faces);
   draw(points, transform,
        [&](device::Strokes& out) { planner_.points(*this, points, colours, transform, views_.depthOfLines(), out); });
 }
@@ -142,7 +148,7 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
   const bool isLine = run.isLine();
-  turn_ = turnOf(isLine ? Drawn::Lines : Drawn::Texts);
+  beginTurn(isLine ? Drawn::Lines : Drawn::Texts);
   if (turn_.asks && !colourWrite_) return;
   if (turn_.asks == DrawTurn::Pixels)
     planner_.glyphs(*this, run, views_.depthOfLines(), strokesNow(device::LineTest::Hidden, true));  // as lines
@@ -151,7 +157,7 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
       [&](device::Strokes& out) { planner_.glyphs(*this, run, views_.depthOfLines(), out); }, !isLine);
   if (equalDepthPass_ && !isLine)
     glyphs_.add(run, views_.now().view, context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0],
-                [this] { flushFaces(), paintGlyphs(lines_.all()); });
+                [this] { provide(Need::Faces), paintGlyphs(lines_.all()); });
 }
 
 void DeviceGlib::paintGlyphsUnder(const device::DrawKind& glass, size_t vertices, AddFaces add) {
@@ -160,7 +166,7 @@ void DeviceGlib::paintGlyphsUnder(const device::DrawKind& glass, size_t vertices
     add(over_);
     if (over_.empty() || !glyphs_.lieUnder(over_, glass.alphaLimit >= 0)) return;
   }
-  flushFaces(), paintGlyphs(lines_.all());
+  provide(Need::Faces), paintGlyphs(lines_.all());
 }
 
 void DeviceGlib::paintGlyphs(std::span<LineGroup> groups) {
@@ -199,6 +205,6 @@ void DeviceGlib::paintWaiting(std::span<LineGroup> groups, bool more) {
 }
 
 void DeviceGlib::setupStencil(uint32_t bits, int flags) {
-  if (bits & awaitedMarks()) finishDraws();
+  if (bits & awaitedMarks()) provide(Need::Lines);
   PassState::setupStencil(bits, flags);
 }

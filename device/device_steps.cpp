@@ -8,25 +8,25 @@
 
 void DeviceGlib::addStep(const device::DrawKind& kind, size_t vertices, AddFaces add) {
   if (!frame_) return;
-  if (vertices > device::FaceBatch::mostVertices) flushFaces();  // it may be painted in parts
-  Step& part = keepsTogether ? parts_.emplace_back() : part_;
+  if (vertices > device::FaceBatch::mostVertices) provide(Need::Faces);  // it may be painted in parts
+  Step& part = turn_.together ? parts_.emplace_back() : part_;
   part.kind = kind, add(part.faces);
-  if (keepsTogether) return wait();
+  if (turn_.together) return wait();
   if (!part.faces.empty()) place(part);
   part.faces.clear();
 }
 
 void DeviceGlib::addStep(FunctionRef<void(device::Strokes&)> add) {
-  Step& part = keepsTogether ? parts_.emplace_back() : part_;
+  Step& part = turn_.together ? parts_.emplace_back() : part_;
   part.kind = kindOfStrokes(device::LineTest::ByDepth), add(part.strokes);
-  if (keepsTogether) return;
+  if (turn_.together) return;
   if (!context_->renderState->view2d) part.strokes.lieInSpace();
   if (!part.strokes.empty()) place(part);
   part.strokes.clear();
 }
 
 bool DeviceGlib::followsLines() const {
-  return pass_ == Pass::Solid && turn_.pass == Pass::InOrder && !turn_.endsWaiting;
+  return pass_ == Pass::Solid && turn_.pass == Pass::InOrder && !turn_.endsWaiting && !turn_.needNotWait;
 }
 
 bool DeviceGlib::meetSteps(const device::DrawKind& kind, size_t vertices, AddFaces add) {
@@ -56,7 +56,7 @@ void DeviceGlib::endTogether() {
 }
 
 void DeviceGlib::place(Step& part, const device::Steps::Place& where) {
-  part.underLines = keepsTogether;
+  part.underLines = turn_.together;
   if (!steps_.hasRoom(part)) paintSteps();
   if (steps_.empty()) beginSteps();
   steps_.add(part, where, device_->portion());
@@ -64,8 +64,8 @@ void DeviceGlib::place(Step& part, const device::Steps::Place& where) {
 
 void DeviceGlib::beginSteps() {
   device::FaceBatches::Batch* const before = faces_.alone();
-  const bool joins = before && before->kind.pass == Pass::InOrder && !keepsTogether;
-  if (!joins) flushFaces();
+  const bool joins = before && before->kind.pass == Pass::InOrder && !turn_.together;
+  if (!joins) provide(Need::Faces);
   wait(), steps_.begin(frame_->width, frame_->height);
   if (!joins) return;
   Step first;
@@ -79,7 +79,7 @@ void DeviceGlib::paintSteps() {
     if (!part.empty()) place(part);
   const bool follow = stepsFollow();
   std::vector<Step> steps = steps_.take();
-  if (follow) finishDraws();
+  if (follow) provide(Need::Lines);
   for (Step& step : steps) {
     if (!step.underLines) {
       step.faces.empty() ? lines_.strokesFor(step.kind, device::LineTest::ByDepth).append(step.strokes)

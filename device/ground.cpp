@@ -31,7 +31,7 @@ void DeviceGlib::addGroundFamilies(std::vector<gpu::DrawFamily>& all) {
 
 void DeviceGlib::clear(const Rect& area, uint32_t planes, const float* rgba) {
   if (!frame_) return;
-  completePicture();
+  provide(Need::Picture);
   const auto colour = std::bit_cast<std::array<uint32_t, 4>>(rgba ? stored(rgba) : Channels{});
   const size_t colours = planes & Colour ? 1 : 0;
   device_->clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, frame_.partIn(area), {&colour, colours},
@@ -48,7 +48,7 @@ void DeviceGlib::fill(const Rect& area, gpu::Draw draw) {
 
 void DeviceGlib::recolourGround(const Rect& area, const Rect& stays, const float* from, const float* to, float) {
   if (!frame_ || packColor(from) == packColor(to)) return;
-  completePicture();
+  provide(Need::Picture);
   changePaper(packColor(from), packColor(to));
   const Channels colours[] = {stored(from), stored(to)};
   gpu::Draw draw;
@@ -69,7 +69,7 @@ void DeviceGlib::recolourGround(const Rect& area, const Rect& stays, const float
 
 void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
   if (!frame_) return;
-  completePicture();
+  provide(Need::Picture);
   gpu::Draw draw;
   draw.vertex = &device::screen::farthest;
   draw.depth.test = draw.depth.write = true, draw.depth.compare = gpu::Compare::LessEqual;
@@ -81,7 +81,7 @@ void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
 
 void DeviceGlib::clearMarks(uint32_t bits) {
   if (!frame_) return;
-  completePicture();
+  provide(Need::Picture);
   gpu::Draw draw;
   draw.vertex = &device::screen::farthest;
   draw.depth.stencil = true, draw.depth.writeMask = uint8_t(bits);
@@ -91,7 +91,7 @@ void DeviceGlib::clearMarks(uint32_t bits) {
 
 void DeviceGlib::beginOwnDepth(bool keepsOld) {
   if (!frame_) return;
-  completePicture();
+  provide(Need::Picture);
   gpu::TextureRef& kept = frame_->keptDepth;
   if (!kept) kept = device_->texture(gpu::infoOf(*frame_->depth));
   ownDepth_ = kept && device_->copy(*kept, 0, 0, *frame_->depth, frame_.all());
@@ -101,7 +101,7 @@ void DeviceGlib::beginOwnDepth(bool keepsOld) {
 
 void DeviceGlib::endOwnDepth() {
   if (!ownDepth_ || !frame_) return;
-  completePicture();
+  provide(Need::Picture);
   device::screen::copyDepths(*device_, *frame_->keptDepth, *frame_->depth, frame_.all(), device::screen::Depths::Same);
   ownDepth_ = false;
 }

@@ -44,7 +44,7 @@ void DeviceGlib::bringPaintedLines(std::unique_ptr<PausedLines> lines) {
 
 std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   if (!frame_ || (lines_.empty() && painter_.painted().empty() && margin_.picture.empty())) return nullptr;
-  DeviceGlib::settle();  // textures may change until it goes on
+  provide(Need::Textures);  // until it goes on
   paintGlyphs(lines_.all());
   const std::span<LineGroup> all = lines_.all();
   auto paused =
@@ -54,7 +54,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
 
   bool kept = false;
   lines_.take(0, [&](std::span<LineGroup>) {  // they go on waiting
-    completePicture();
+    provide(Need::Picture);
     kept = paused->picture.keep(*device_, *frame_, frame_.all());
   });
   if (!kept) return frame_.missDraw(), nullptr;
@@ -66,7 +66,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
 void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   auto* const paused = dynamic_cast<Paused*>(lines.get());
   if (!paused || !frame_) return;
-  completePicture();
+  provide(Need::Picture);
   if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
   lines_.set(paused->lines.bringTo(*this));
   lines_.order = std::move(paused->order);
@@ -83,14 +83,14 @@ int DeviceGlib::flushFrame() {
 
 void DeviceGlib::keepMargin(const Rect& area, const Rect& around) {
   if (!frame_) return;
-  completePicture();
+  provide(Need::Picture);
   margin_.inner = frame_.partIn(area);
   margin_.picture.keep(*device_, *frame_, frame_.partIn(around));
 }
 
 void DeviceGlib::putMarginBack() {
   if (!frame_ || margin_.picture.empty()) return;
-  completePicture();
+  provide(Need::Picture);
   const auto [picture, in] = std::exchange(margin_, {});
   const gpu::Area& out = picture.area();
   const int32_t right = in.x + in.width, bottom = in.y + in.height;

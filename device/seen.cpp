@@ -22,7 +22,7 @@ void addLine(const Vec3f& a, const Vec3f& b, float pixel, bool perspective, std:
 std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) {
   if (!frame_ || !context_) return nullptr;
   const device::DrawKind kind = kindNow();
-  flushFaces();
+  provide(Need::Faces);
   const std::shared_ptr<gpu::Samples> samples = device_->samples();
   if (!samples) return nullptr;
   const RDRenderState& state = *context_->renderState;

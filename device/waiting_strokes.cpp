@@ -37,6 +37,10 @@ bool WaitingStrokes::anyAsks() const {
   return std::ranges::any_of(all(), [](const LineGroup& g) { return g.test != LineTest::ByDepth; });
 }
 
+bool WaitingStrokes::haveFaces() const {
+  return std::ranges::any_of(all(), [](const LineGroup& g) { return !g.faces.empty(); });
+}
+
 // A draw for each change between faces and lines would take long.
 bool WaitingStrokes::join(const DrawKind& kindOfFaces, const FaceBatch& faces, float number) {
   const bool inScene = LineGroup::isInScene(kindOfFaces, LineTest::ByDepth);

@@ -22,6 +22,8 @@ class WaitingStrokes {
   bool empty() const { return !used_; }
   std::span<LineGroup> all() { return {groups_.data(), used_}; }
   std::span<const LineGroup> all() const { return {groups_.data(), used_}; }
+  // Whether faces wait here, too.
+  bool haveFaces() const;
   // Marks in the stencil that something waits for.
   uint8_t awaitedMarks() const;
 

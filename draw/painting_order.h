@@ -53,6 +53,8 @@ struct DrawTurn {
   Asks asks = Nothing;
   bool endsWaiting = false;  // afterwards nobody could tell where lines before it are seen
   bool depthWaits = false;   // that of a thin line: others may come later that cross it
+  bool together = false;     // with the draws before and after it, as one area
+  bool needNotWait = false;  // all lies in one plane, without edges: who paints it in its order needs no depths
   bool comesLater = false;   // over all that is solid: texts on top, and what shows through lets lines show, too
 
   bool isInScene() const { return when <= AfterFaces; }

@@ -32,7 +32,7 @@ Pass PassState::passOf(bool asks) const {
 DrawTurn PassState::turnOf(Drawn what) const {
   const RDRenderState& view = *context_->renderState;
   const bool waits = what == Drawn::Lines ? view.linesWait() : what == Drawn::Texts && view.textsWait();
-  DrawTurn turn;
+  DrawTurn turn{.together = keepsTogether};
   if (depthTest_ && equalDepthPass_ && what == Drawn::Lines) turn.asks = DrawTurn::Pixels;
   if (depthTest_ && waits) turn.asks = DrawTurn::Middle;
   turn.pass = passOf(turn.asks);
@@ -44,9 +44,11 @@ DrawTurn PassState::turnOf(Drawn what) const {
     turn.when = DrawTurn::AfterLights;
   else if (turn.pass != Pass::Solid || turn.endsWaiting)
     turn.when = DrawTurn::InOrder;
-  else if (context_->linesMayWait && !keepsTogether)
+  else if (context_->linesMayWait && !turn.together)
     turn.when = DrawTurn::AfterFaces;
-  const bool leavesDepth = turn.isInScene() && !turn.asks && !keepsTogether;
+  const bool isFlat = view.view2d || view.wireframeDisplay;
+  turn.needNotWait = turn.pass == Pass::Solid && isFlat && !context_->linesMayWait && !view.linesWait();
+  const bool leavesDepth = turn.isInScene() && !turn.asks && !turn.together;
   turn.depthWaits = context_->depthsWait && what == Drawn::Lines && leavesDepth;
   return turn;
 }

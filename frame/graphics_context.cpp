@@ -179,10 +179,10 @@ DrawSpeed RDInternalContext::measureSpeed() {
 }
 
 int32_t RDInternalContext::setSceneAntialias(int32_t value) {
-  if (!device_ || device_->kind != 11) return -1;
-  options_.sceneAntialias = value;
-  device_->glibs.forEach([value](RDGlib& glib) { glib.setSceneAntialias(value); });
-  return 0;
+  int32_t status = -1;
+  if (device_) device_->glibs.forEach([&](RDGlib& glib) { status = glib.setSceneAntialias(value); });
+  if (status == 0) options_.sceneAntialias = value;
+  return status;
 }
 
 void RDInternalContext::forget(const RDWindowContext& user) {

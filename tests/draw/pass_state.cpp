@@ -134,3 +134,18 @@ TEST(PassState, TellsWhoseDepthsWaitForLinesThatCrossThem) {
   painter.depthTestOn(), painter.showEdges();
   EXPECT_FALSE(waits(Painter::Drawn::Lines)) << "with edges, where all lines wait";
 }
+
+TEST(PassState, TellsWhereNothingHasToWait) {
+  Painter painter;
+  const auto needNotWait = [&] { return painter.turnOf(Painter::Drawn::Lines).needNotWait; };
+  painter.view.wireframeDisplay = 1;
+  EXPECT_FALSE(needNotWait()) << "something may come behind it";
+  painter.context.linesMayWait = false;
+  EXPECT_TRUE(needNotWait());
+  painter.view.wireframeDisplay = 0;
+  EXPECT_FALSE(needNotWait()) << "lit faces come by their depths";
+  painter.view.view2d = true;
+  EXPECT_TRUE(needNotWait());
+  painter.showEdges();
+  EXPECT_FALSE(needNotWait()) << "lines ask all areas";
+}
