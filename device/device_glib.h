@@ -152,7 +152,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   // device_lines.cpp: lines and points wait until the faces are there that they are tested with.
   // Adds what `plan` makes of the points.
   template <class Plan>
-  void draw(const PointArray& points, bool transform, Plan plan, bool isText = false);
+  void draw(Drawn what, const PointArray& points, bool transform, Plan plan);
   device::DrawKind kindOfStrokes(device::LineTest test, bool pixelsAsk = false);
   device::Strokes& strokesNow(device::LineTest test, bool pixelsAsk = false, bool amongGlass = false);
   void flushLines(bool more, size_t groups);
@@ -161,7 +161,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   void paintGlyphsUnder(const device::DrawKind& glass, size_t vertices, AddFaces add);
   void paintGlyphs(std::span<device::LineGroup> groups);
   // Where lines and points lie that wait for the faces.
-  PaintingOrder::Place placeOf(const PointArray& points, bool transform, bool isText);
+  PaintingOrder::Place placeOf(Drawn what, const PointArray& points, bool transform);
   // Whether faces lie over lines that wait, in their plane.
   bool mayLieOverLines() const;
   bool lieOverLines(const FloatBox& box);
@@ -222,7 +222,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   Pass pass_ = Pass::Solid;  // to which all belongs that waits
   device::LinePlanner planner_;
   device::WaitingStrokes lines_{views_};
-  std::vector<float> planes_;  // of a draw
   device::StrokePainter painter_{device_, frame_, views_, *this};
   device::GlyphAreas glyphs_;
   device::Steps steps_{views_};

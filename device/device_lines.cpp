@@ -23,16 +23,13 @@ void DeviceGlib::takeTurn() {
   pass_ = turn_.pass;
 }
 
-PaintingOrder::Place DeviceGlib::placeOf(const PointArray& points, bool transform, bool isText) {
-  const device::View& view = views_.now().view;
+PaintingOrder::Place DeviceGlib::placeOf(Drawn what, const PointArray& points, bool transform) {
   return points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
-    PaintingOrder::Place place = PaintingOrder::placeOf(
-        points.size(), [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; },
-        [&](float z) { return view.depthOf(z); }, true,
-        [&] { return context_->element ? kelvor::readMiddle(*context_).z : 0; }, planes_);
-    place.liesOnTop = isText && turn_.comesLater;
-    return place;
+    return PassState::placeOf(
+        what, points.size(),
+        [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; },
+        [&view = views_.now().view](float z) { return view.depthOf(z); });
   });
 }
 
@@ -103,15 +100,15 @@ device::Strokes& DeviceGlib::strokesNow(device::LineTest test, bool pixelsAsk, b
 }
 
 template <class Plan>
-void DeviceGlib::draw(const PointArray& points, bool transform, Plan plan, bool isText) {
+void DeviceGlib::draw(Drawn what, const PointArray& points, bool transform, Plan plan) {
   if (!turn_.asks && (turn_.together || comeBetweenFaces())) return addStep(plan);
   const device::LineTest test = turn_.asks ? device::LineTest::Seen : device::LineTest::ByDepth;
-  const bool mayMeet = stepsFollow(), amongGlass = isText && equalDepthPass_;
+  const bool mayMeet = stepsFollow(), amongGlass = what == Drawn::Texts && equalDepthPass_;
   device::Strokes& strokes = mayMeet ? part_.strokes : strokesNow(test, false, amongGlass);
   const size_t before = strokes.count();
   PaintingOrder::Place place;
   const bool isNumbered = !turn_.asks && pass_ != Pass::InOrder;  // those keep their order
-  if (isNumbered) place = placeOf(points, transform, isText);
+  if (isNumbered) place = placeOf(what, points, transform);
   strokes.number(isNumbered ? lines_.order.next(place) : 0);
   plan(strokes);
   if (place.hasFlatParts()) strokes.numberFlatParts(before, lines_.order);
@@ -132,7 +129,7 @@ void DeviceGlib::lines(const LineSet& set, bool transform) {
   // Transparent lines have left their depths: a wide one whose middle lies under another is seen beside that.
   if (turn_.asks == DrawTurn::Pixels && look_.width > 1)
     planner_.linesAhead(*this, set, transform, views_.depthOfLines(), strokesNow(device::LineTest::Hidden, true));
-  draw(set.points, transform,
+  draw(Drawn::Lines, set.points, transform,
        [&](device::Strokes& out) { planner_.lines(*this, set, transform, views_.depthOfLines(), out); });
   if (turn_.asks && hiddenLines.width)
     planner_.hiddenLines(*this, set, transform, views_.depthOfLines(), strokesNow(device::LineTest::Hidden));
@@ -141,21 +138,20 @@ void DeviceGlib::lines(const LineSet& set, bool transform) {
 void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool transform) {
   if (!context_ || !frame_) return;
   beginTurn(Drawn::Faces);
-  draw(points, transform,
+  draw(Drawn::Faces, points, transform,
        [&](device::Strokes& out) { planner_.points(*this, points, colours, transform, views_.depthOfLines(), out); });
 }
 
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
-  const bool isLine = run.isLine();
-  beginTurn(isLine ? Drawn::Lines : Drawn::Texts);
+  const Drawn what = run.isLine() ? Drawn::Lines : Drawn::Texts;
+  beginTurn(what);
   if (turn_.asks && !colourWrite_) return;
   if (turn_.asks == DrawTurn::Pixels)
     planner_.glyphs(*this, run, views_.depthOfLines(), strokesNow(device::LineTest::Hidden, true));  // as lines
-  draw(
-      {run.slopes() ? 0 : run.places.size(), run.places.data()}, false,
-      [&](device::Strokes& out) { planner_.glyphs(*this, run, views_.depthOfLines(), out); }, !isLine);
-  if (equalDepthPass_ && !isLine)
+  draw(what, {run.slopes() ? 0 : run.places.size(), run.places.data()}, false,
+       [&](device::Strokes& out) { planner_.glyphs(*this, run, views_.depthOfLines(), out); });
+  if (equalDepthPass_ && what == Drawn::Texts)
     glyphs_.add(run, views_.now().view, context_->placement.normalMatrix, 1 / context_->renderState->pixelsPerUnit[0],
                 [this] { provide(Need::Faces), paintGlyphs(lines_.all()); });
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "displaylist/element.h"
 #include "draw/draw_context.h"
 #include "draw/paint_mode.h"
 #include "resources/texture.h"
@@ -37,7 +38,7 @@ DrawTurn PassState::turnOf(Drawn what) const {
   if (depthTest_ && waits) turn.asks = DrawTurn::Middle;
   turn.pass = passOf(turn.asks);
   // Marks of hidden-line display are for later displays, others for the next draws.
-  const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked;
+  const bool marks = stencilPass_.clear & ~StencilBit::Marked;
   turn.endsWaiting = marks || !(colourWrite_ || keepsTogether || turn.pass == Pass::Depths);
   turn.comesLater = context_->passKind == PassKind::Soft;
   if (context_->shadowPass && !context_->shadowSlot)
@@ -51,6 +52,16 @@ DrawTurn PassState::turnOf(Drawn what) const {
   const bool leavesDepth = turn.isInScene() && !turn.asks && !turn.together;
   turn.depthWaits = context_->depthsWait && what == Drawn::Lines && leavesDepth;
   return turn;
+}
+
+float PassState::middleOfElement() const {
+  const RDElement& element = *context_->element;
+  const Placement& place = context_->placement;
+  if (!element.geometry) return (place.toView(element.rangeMin).z + place.toView(element.rangeMax).z) / 2;
+  const PointArray path = element.geometry->path();
+  Vec3d middle;  // of a line, an outline and a grid, from whichever end they begin
+  if (const size_t n = path.size()) middle = (path[0] + path[(n - 1) / 2] + path[n / 2] + path[n - 1]) * 0.25;
+  return place.toView(to<float>(middle)).z;
 }
 
 bool PassState::cutsOut() const {

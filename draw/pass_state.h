@@ -2,8 +2,11 @@
 // all.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
+#include "draw/draw_context.h"
 #include "draw/look.h"
 #include "draw/paint_mode.h"
 #include "draw/painting_order.h"
@@ -51,6 +54,16 @@ class PassState : public RDGlib {
   // faces.
   enum class Drawn : uint8_t { Faces, Lines, Texts };
   DrawTurn turnOf(Drawn what) const;
+  // Where it lies among what waits, by the z of its points; without any, or where they lie in no plane, as its element
+  // does, whatever part of that it is. It holds until the next draw.
+  template <class Z, class DepthOf>
+  PaintingOrder::Place placeOf(Drawn what, size_t count, Z z, DepthOf depthOf) {
+    const auto middle = [&] { return context_->element ? middleOfElement() : count ? z(0) : 0; };
+    PaintingOrder::Place place =
+        PaintingOrder::placeOf(count, z, depthOf, what == Drawn::Lines, middle, planesOfDraw_);
+    place.liesOnTop = what == Drawn::Texts && context_->passKind == PassKind::Soft;
+    return place;
+  }
   // Whether lit faces are cut out of a picture: they have sharp edges, or those would keep the colours of what was
   // there before.
   bool cutsOut() const;
@@ -87,6 +100,10 @@ class PassState : public RDGlib {
   Colourless colourless_ = Colourless::No;
   bool savedDepthWrite_ = false, otherPaper_ = false;
   bool stencilMode_ = false;  // between setupStencil and endStencil
+  std::vector<float> planesOfDraw_;
   Pass passOf(bool asks) const;
+  // The z of a point amid it, which lies there however the host says where the element is: the middle of its box may
+  // not.
+  float middleOfElement() const;
   void beginMarks();
 };

@@ -94,16 +94,13 @@ bool RDKelvor::isBeside() const {
          all([&](const Vec3f& p) { return p.y - beside > float(c.bottom); });
 }
 
-// The depth of an element holds for whatever part of it is drawn. Lines may lie in several planes.
 PaintingOrder::Place RDKelvor::placeOfDraw(int kind) {
-  const std::span<const Vec3f> places(vertices_.positions, vertices_.count);
-  PaintingOrder::Place place = PaintingOrder::placeOf(
-      kind & Slopes ? 0 : places.size(), [&](size_t i) { return places[i].z; },
-      [&](float z) { return seen_.projection.depthOf(z) + depthOffset_; }, kind & Lines,
-      [&] { return (kind || look_.alphaMode) && context_->element ? kelvor::readMiddle(*context_).z : places[0].z; },
-      planesOfDraw_);
-  place.liesOnTop = kind & Texts && turn_.comesLater;
-  return place;
+  return placeOf(
+      kind & Lines   ? Drawn::Lines
+      : kind & Texts ? Drawn::Texts
+                     : Drawn::Faces,
+      kind & Slopes ? 0 : vertices_.count, [this](size_t i) { return vertices_.positions[i].z; },
+      [this](float z) { return seen_.projection.depthOf(z) + depthOffset_; });
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

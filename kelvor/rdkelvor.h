@@ -275,7 +275,6 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   kelvor::SampledTexture sampled_;
   kelvor::Rgba lastTerms_;  // that were packed
   uint32_t lastWord_ = 0;   // into this
-  std::vector<float> planesOfDraw_;
 
   kelvor::Bands bands_{*this};
   kelvor::Bands::Kept faceDraw_, glyphDraw_, areaDraw_;

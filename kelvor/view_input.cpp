@@ -52,15 +52,6 @@ KelvorSphere readSphere(const RDDrawContext& context) {
   return {centre, length(centre - low)};
 }
 
-Vec3f readMiddle(const RDDrawContext& context) {
-  const RDGeom* const geometry = context.element->geometry;
-  if (!geometry) return readSphere(context).centre;
-  const PointArray path = geometry->path();
-  Vec3d middle;  // of a line, an outline and a grid, from whichever end they begin
-  if (const size_t n = path.size()) middle = (path[0] + path[(n - 1) / 2] + path[n / 2] + path[n - 1]) * 0.25;
-  return context.placement.toView(to<float>(middle));
-}
-
 float readTolerance(const RDDrawContext& context) {
   if (!context.element) return 0;
   const Vec3f d = (context.element->rangeMax - context.element->rangeMin) * 1e-6f;

@@ -65,9 +65,6 @@ KelvorPlacement readPlacement(const RDDrawContext& context);
 KelvorLighting readLighting(const RDDrawContext& context, const LitMaterial& material);
 const ToneTerms& readTone(const RDDrawContext& context);
 KelvorSphere readSphere(const RDDrawContext& context);
-// A point amid the element, in view coordinates, which lies there however the host says where the element is: the
-// middle of its box may not.
-Vec3f readMiddle(const RDDrawContext& context);
 // Squared length below which edges of the element decide nothing.
 float readTolerance(const RDDrawContext& context);
 KelvorElement elementOf(const RDDrawContext& context);

@@ -146,6 +146,8 @@ TEST(PassState, TellsWhereNothingHasToWait) {
   EXPECT_FALSE(needNotWait()) << "lit faces come by their depths";
   painter.view.view2d = true;
   EXPECT_TRUE(needNotWait());
-  painter.showEdges();
+  painter.look().transparent = true;
+  EXPECT_FALSE(needNotWait()) << "it has its place already";
+  painter.look().transparent = false, painter.showEdges();
   EXPECT_FALSE(needNotWait()) << "lines ask all areas";
 }
