@@ -40,6 +40,22 @@ void setFrame(SweepState& sweep) {
   sweep.xAxis = normalized(cross(side, a)), sweep.yAxis = normalized(cross(a, sweep.xAxis));
 }
 
+void findLostDepth(const OpenElementState& builder, SweepState& sweep) {
+  if (!builder.hasPlacement) return;
+  const Mat3d& m = builder.placement;
+  const Mat3d normals{{cross(m[1], m[2]), cross(m[2], m[0]), cross(m[0], m[1])}};
+  const Vec3d lost = normalized(*std::ranges::max_element(normals.row, {}, [](Vec3d v) { return dot(v, v); }));
+  const double area = length(normals * lost), size = std::sqrt(area);  // of what was a square unit
+  if (!(std::abs(dot(m[0], normals[0])) < 1e-9 * area * size)) return;
+  sweep.lost = lost * size, sweep.normal = normalized(normals * lost);
+}
+
+// Gives it to the placement, or takes it away again.
+void addDepth(OpenElementState& builder, const SweepState& sweep, double sign) {
+  for (size_t k = 0; k < 3; ++k) builder.placement[k] += sweep.lost * (sweep.normal[k] * sign);
+  builder.placementOffset -= sweep.depthOf(sweep.centre) * sign;
+}
+
 }  // namespace
 
 void rd_beginSweepExtrude(RDElement* element, const double* direction, const double* scalePoint, double scale,
@@ -72,7 +88,10 @@ void rd_beginSweepRevolve(RDElement* element, const double* xVector, const doubl
                  std::isfinite(float(sweep->xRadius)) && std::isfinite(float(sweep->yRadius)) && std::isfinite(angle) &&
                  !isNothing(sweep->axis) && !isNothing(sweep->xAxis * sweep->xRadius) &&
                  !isNothing(sweep->yAxis * sweep->yRadius);
-  if (sweep->sound) element->builder->setOriginOnce(sweep->centre);
+  if (!sweep->sound) return;
+  element->builder->setOriginOnce(sweep->centre);
+  findLostDepth(*element->builder, *sweep);
+  addDepth(*element->builder, *sweep, 1);
 }
 
 void rd_endSweep(RDElement* element) {
@@ -82,11 +101,13 @@ void rd_endSweep(RDElement* element) {
   const std::shared_ptr<const SweepState> open = builder->openSweep;
   const SweepState& sweep = *open;
   builder->dropConstruct();
-  if (!sweep.sound || builder->tessellator->contours.empty()) return;
+  if (!sweep.sound) return;
 
   const SweptSolid solid = kind == Kind::Project   ? recogniseProjection(*builder->tessellator)
                            : kind == Kind::Revolve ? recogniseRevolution(*builder, sweep)
                                                    : SweptSolid();
+  addDepth(*builder, sweep, -1);
+  if (builder->tessellator->contours.empty()) return;
   const bool capped = sweep.capped && !(kind == Kind::Revolve && sweep.isWholeTurn());
   if (const auto* cone = std::get_if<SweptCone>(&solid)) {
     rd_addCone(element, &cone->axisA.x, &cone->axisB.x, &cone->centre1.x, &cone->centre2.x, cone->radius1,

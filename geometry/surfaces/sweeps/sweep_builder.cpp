@@ -24,6 +24,7 @@ struct Path {
   std::vector<Step> steps;
   bool turns = false, closed = false;  // around an axis, and back to the profile
   Vec3d centre, axis;
+  Vec3d flatAcross;  // the normal of a plane through the centre that all ends up in, or zero
 };
 
 // From the points of a profile to where they are carried.
@@ -79,6 +80,24 @@ void addCaps(OpenElementState& builder, SweptSurf& surface, BuiltRegion area, si
   surface.toEnd = end;
 }
 
+// The same for ends that need not be alike: those that are not have areas of their own.
+void closeEnds(OpenElementState& builder, SweptSurf* surface, ContourList& first, ContourList& last, Vec3d way,
+               Vec3d wayOut) {
+  RegionTessellator& contours = *builder.tessellator;
+  if (const auto map = matchProfiles(first, last); surface && map)
+    return addCaps(builder, *surface, areaOf(contours, first), first.loops().size(), way, *map);
+  const auto close = [&](bool atEnd, ContourList& profile, Vec3d outwards) {
+    contours.takeContours(profile);
+    fitPlaneFacing(contours, outwards);
+    ComplexShape* const cap = makeCap(builder, buildRegion(contours));
+    if (!cap) return;
+    if (surface) surface->outlined[atEnd] = outlines(*cap, profile.loops().size());
+    builder.add<ComplexShape>()->region = cap->region;
+    builder.cache->geometryPool.free(cap);
+  };
+  close(false, first, -way), close(true, last, wayOut);
+}
+
 // A line that makes a whole turn encloses an area together with the axis.
 ContourList closedAtAxis(RegionTessellator& contours, ContourList profile, const Path& path) {
   const auto onAxis = [&](Vec3f p) {
@@ -129,6 +148,13 @@ void cutAtAxis(RegionTessellator& contours, ContourList& profile, const Path& pa
   }
 }
 
+// Into the plane through a point.
+void flatten(ContourList& profile, Vec3d through, Vec3d normal) {
+  for (ContourRecord& piece : profile)
+    for (Vec3f& p : std::span(piece.points, piece.count))
+      p = to<float>(to<double>(p) - normal * dot(to<double>(p) - through, normal));
+}
+
 void sweep(OpenElementState& builder, const Path& path, bool capped) {
   RegionTessellator& contours = *builder.tessellator;
   ContourList profile = withGaps(contours, std::exchange(contours.contours, {}));
@@ -157,12 +183,20 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
     for (ContourRecord& piece : station.profile)
       std::transform(piece.points, piece.points + piece.count, piece.points, step.map);
   }
+  const bool flat = path.flatAcross != Vec3d();
+  Vec3d wayOut;
+  if (flat) {
+    wayOut = centreOf(stations.back().profile) - centreOf(stations.end()[-2].profile);
+    for (Station& station : stations) flatten(station.profile, path.centre, path.flatAcross);
+  }
   SweepPieces pieces;
   if (path.turns) pieces.addRing(stations, path.closed);
   for (size_t i = 0; i + 1 < stations.size() && !path.turns; ++i) pieces.addRing(std::span(stations).subspan(i, 2));
   SweptSurf* const surface = pieces.store(builder);
   if (surface) surface->closed = closed;
-  if (surface && hasEnds) addCaps(builder, *surface, std::move(area), loops, way, path.steps.back().map);
+  if (!surface || !hasEnds) return;
+  if (flat) return closeEnds(builder, surface, stations.front().profile, stations.back().profile, way, wayOut);
+  addCaps(builder, *surface, std::move(area), loops, way, path.steps.back().map);
 }
 
 std::vector<ContourList> profilesOf(const ContourList& contours) {
@@ -189,8 +223,8 @@ void addExtrusion(OpenElementState& builder, const SweepState& s) {
 }
 
 void addRevolution(OpenElementState& builder, const SweepState& s) {
-  const Vec3d x = to<double>(builder.toLocalVector(s.xAxis)), y = to<double>(builder.toLocalVector(s.yAxis));
-  const Vec3d z = to<double>(builder.toLocalVector(s.axis)), centre = to<double>(builder.toLocal(s.centre));
+  const auto local = [&](Vec3d v) { return to<double>(builder.toLocalVector(v)) + s.depthOf(v); };
+  const Vec3d x = local(s.xAxis), y = local(s.yAxis), z = local(s.axis), centre = to<double>(builder.toLocal(s.centre));
   const Vec3d a = x * s.xRadius, b = y * s.yRadius;
   // A point by the half axes of its path: they need not be square to each other.
   const double volume = dot(cross(a, b), z);
@@ -198,7 +232,7 @@ void addRevolution(OpenElementState& builder, const SweepState& s) {
   const Mat3d frame{{cross(b, z) * (1 / volume), cross(z, a) * (1 / volume), cross(a, b) * (1 / volume)}};
 
   constexpr double turn = 2 * std::numbers::pi;
-  Path path{{}, true, s.isWholeTurn(), centre, z};
+  Path path{{}, true, s.isWholeTurn(), centre, z, s.normal};
   const double angle = path.closed ? std::copysign(turn, s.angle) : s.angle;
   const size_t steps = path.closed ? 8 : 2 + 2 * size_t(std::abs(angle) * 3 / turn);
   for (size_t i = 1; i <= steps; ++i) {
@@ -237,17 +271,5 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
       profiles.insert(profiles.begin() + ptrdiff_t(i++), std::move(point));
     }
   SweptSurf* const surface = addRuledSurface(builder, std::move(profiles));
-  if (!s.capped) return;
-  if (const auto map = matchProfiles(first, last); surface && map)
-    return addCaps(builder, *surface, areaOf(contours, first), first.loops().size(), way, *map);
-  const auto close = [&](bool atEnd, ContourList& profile, Vec3d outwards) {
-    contours.takeContours(profile);
-    fitPlaneFacing(contours, outwards);
-    ComplexShape* const cap = makeCap(builder, buildRegion(contours));
-    if (!cap) return;
-    if (surface) surface->outlined[atEnd] = outlines(*cap, profile.loops().size());
-    builder.add<ComplexShape>()->region = cap->region;
-    builder.cache->geometryPool.free(cap);
-  };
-  close(false, first, -way), close(true, last, wayOut);
+  if (s.capped) closeEnds(builder, surface, first, last, way, wayOut);
 }

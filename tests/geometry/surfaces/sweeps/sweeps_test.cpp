@@ -407,6 +407,23 @@ TEST(Sweep, TurnsAProfile) {
                         std::string(c.what) + " " + display.what);
 }
 
+// Also where its element leaves no more than a line of the profile.
+TEST(Sweep, TurnsAProfileInAFlatElement) {
+  const double flat[] = {1, 0, 0, 0, 0, 1, 0, 0, 0.5, 0.2, 0, 0};
+  const SolidDisplay flatView{"", rd_viewSmooth, false, false, flat};
+  const Vec3d up{0, 1, 0}, away{0, 0, 1};
+  for (const Vec3d& side : {Vec3d{1, 0, 0}, away})
+    for (const double angle : {7.0, 2.0}) {
+      const AddSolid add = [&](RDElement* e) {
+        rd_beginSweepRevolve(e, nullptr, nullptr, &middle.x, 0, 0, &up.x, angle, 1);
+        addFace(e, {middle + side * 20.0, middle + side * 60.0, middle + side * 20.0 + up * 50.0});
+        rd_endSweep(e);
+      };
+      expectSamePicture(paintSolid({}, [&](RDElement* e) { rd_setPlacementTransform(e, flat), add(e); }),
+                        paintSolid(flatView, add), (side == away ? "line by " : "area by ") + std::to_string(angle));
+    }
+}
+
 TEST(Sweep, ShowsNothingOfItsAxis) {
   const Picture drawn = paintSolid({"lines", rd_viewRasterHLine}, [&](RDElement* e) {
     revolve(e, 7, 0, [&] { addLine(e, {at(0, 0), at(40, 0), at(40, 60), at(0, 60), at(0, 0)}); });
