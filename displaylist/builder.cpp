@@ -151,7 +151,7 @@ double OpenElementState::growGrid(const Vec3d& size, bool movesOrigin, double co
   if (!movesOrigin) return cornerGrid;
   const double shift = shiftOf(0x1p8 * step);  // for what comes later and makes the element larger
   Vec3d onGrid = (origin + Vec3d{shift, shift, shift}) - Vec3d{shift, shift, shift};
-  if (head->is2d()) onGrid.z = origin.z;  // the depth of all of it
+  if (head->is2d()) onGrid.z = origin.z;                         // the depth of all of it
   head->rangeMin = head->rangeMax = to<float>(origin - onGrid);  // of the points, not of the origin
   placementOffset += origin - onGrid, origin = onGrid;
   return cornerGrid;
@@ -180,6 +180,7 @@ int32_t endElement(ElementRecord* head) {
   if (!head->geometry && head->next) replaceEmptyHead(head, head->next);
   for (ElementRecord& record : records(head)) {
     record.origin = head->builder->origin;
+    record.originSet = head->builder->originSet;
     record.flags &= ~ElementFlag::Open;
     if (!++record.changes) forgetClipVisibility();  // a count that comes round tells nothing any more
     for (RDGeom* g = record.geometry; g && !record.hasAreas && !known.contains(g); g = g->next)
@@ -203,7 +204,8 @@ void expandElement(ElementRecord* head, const double* transform) {
   if (!cache || head->flags & (ElementFlag::Open | ElementFlag::SubElement | ElementFlag::DeletePending)) return;
   cache->openBuilder(head, head->is2d() ? head->origin.z : 0, nullptr);
   head->builder->origin = head->origin;
-  head->builder->originSet = head->builder->expanded = true;
+  head->builder->originSet = head->originSet;
+  head->builder->expanded = true;
   head->builder->reopened = head->geometry;
   head->builder->setPlacement(transform);
   for (ElementRecord& record : records(head)) {

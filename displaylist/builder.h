@@ -44,7 +44,7 @@ inline constinit thread_local NewestGeometry newestGeometry [[gnu::tls_model("in
 void dropNewestGeometry();
 
 struct OpenElementState {
-  Vec3d origin;           // fixed by the first point added
+  Vec3d origin;           // fixed by the first point added; until then only its z counts
   double depth = 0;       // z of two-dimensional input
   Mat3d placement;        // linear part of the placement transform
   Vec3d placementOffset;  // its translation, minus the origin once that is set

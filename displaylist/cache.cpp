@@ -236,7 +236,7 @@ void RDCache::openBuilder(ElementRecord* head, double depth, const double* trans
   builder->tessellator = std::move(tessellator);
   builder->cache = this;
   builder->head = head;
-  builder->depth = depth;
+  builder->depth = builder->origin.z = depth;
   builder->setPlacement(transform);
   head->builder = builder;
 }

@@ -290,11 +290,14 @@ TEST(Text, OutlinesHaveCurves) {
 TEST(Text, OfNothingIsNowhere) {
   TextView view;
   const double line[] = {2600000, 1200000, 2600009, 1200000};
-  RDElement* const e = rd_beginElement2d(view.cache, 1, nullptr, 5);
-  rd_addTextString2d(e, 1, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
-  rd_addLineStrip2d(e, 2, line);
-  ASSERT_TRUE(rd_endElement(e));
-  EXPECT_EQ(e->origin, (Vec3d{line[0], line[1], 5}));
+  for (const bool reopened : {false, true}) {
+    RDElement* const e = rd_beginElement2d(view.cache, 1, nullptr, 5);
+    rd_addTextString2d(e, 1, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+    if (reopened) rd_endElement(e), rd_expandElement(e, nullptr);
+    rd_addLineStrip2d(e, 2, line);
+    ASSERT_TRUE(rd_endElement(e));
+    EXPECT_EQ(e->origin, (Vec3d{line[0], line[1], 5})) << reopened;
+  }
 }
 
 // Small ones are kept for the next frame, and a picture never tells.
