@@ -33,24 +33,47 @@ bool isClearImage(const RDDrawContext& context, const RDGeom& image, bool clearF
   return hasGaps || (role == Role::Mosaic ? clearFills : transparencyOf(context, role) > 0.01f);
 }
 
-// Whether an element in its looks has more than texts that does so: glass, hatches or clear pictures. Clear lines count
-// unless only areas do.
-bool waits(const RDDrawContext& context, const ElementRecord& record, bool onlyAreas = false) {
-  const auto isClear = [&](Role role) {
-    const PagePiece piece = pieceOf(context, lookOf(context, role), true);
-    return piece == PagePiece::Glass || piece == PagePiece::ClearPicture;
-  };
-  const bool clearFills = isClear(Role::Area);
-  const bool clearLines =
-      !onlyAreas && (isClear(Role::Line) || (paintsLines(context) && context.lineTexture->alphaMode));
-  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
-    if (isText(*geometry)) continue;
-    if (isImage(*geometry)              ? isClearImage(context, *geometry, clearFills)
-        : showsFill(context, *geometry) ? clearFills
-                                        : clearLines)
-      return true;
+// What else of an element in its looks does so: glass and hatches, and clear lines unless only areas count; no texts.
+class SeenThrough {
+ public:
+  explicit SeenThrough(const RDDrawContext& context, bool onlyAreas = false)
+      : context_(context),
+        fills_(isClear(Role::Area)),
+        lines_(!onlyAreas && (isClear(Role::Line) || (paintsLines(context) && context.lineTexture->alphaMode))) {}
+
+  bool has(RDGeom& geometry) const {
+    if (isText(geometry)) return false;
+    if (isImage(geometry)) return isClearImage(context_, geometry, fills_);
+    return showsFill(context_, geometry) ? fills_ : lines_;
   }
-  return false;
+  bool hasAnyOf(const ElementRecord& record, const Part& part = Part::All) const {
+    RDGeom* geometry = part.firstOf(record);
+    while (geometry != part.end && !has(*geometry)) geometry = geometry->next;
+    return geometry != part.end;
+  }
+
+ private:
+  bool isClear(Role role) const {
+    const PagePiece piece = pieceOf(context_, lookOf(context_, role), true);
+    return piece == PagePiece::Glass || piece == PagePiece::ClearPicture;
+  }
+
+  const RDDrawContext& context_;
+  const bool fills_, lines_;
+};
+
+// What of an element comes in a turn of this share, one run after the other. Texts come with what one sees through.
+std::vector<Part> runsOf(const RDDrawContext& context, const ElementRecord& record, PageTurn::Share share) {
+  const SeenThrough clear(context);
+  std::vector<Part> runs;
+  bool goesOn = false;
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    const bool belongs = (isText(*geometry) || clear.has(*geometry)) == (share == PageTurn::Clear);
+    if (belongs && !goesOn) runs.push_back({Part::All, geometry});
+    if (!belongs && goesOn) runs.back().end = geometry;
+    goesOn = belongs;
+  }
+  return runs;
 }
 
 // The texts of an element by themselves, and whether it has anything else.
@@ -234,8 +257,11 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
   DisplayEntry* head = nullptr;
   forEachEntry(list, head, wanted, [&](DisplayEntry& entry) {
     if (waitsForOthers) takeLooks(view.drawContext, entry);
-    if (waitsForOthers && waits(view.drawContext, *entry.record)) {
+    if (waitsForOthers && SeenThrough(view.drawContext).hasAnyOf(*entry.record)) {
       later.push_back(turnOf(entry, *entry.record));
+      if (runsOf(view.drawContext, *entry.record, PageTurn::Solid).empty()) return Walk::Next;
+      places.push_back(later.back());
+      later.back().share = PageTurn::Clear, places.back().share = PageTurn::Solid;
       return Walk::Next;
     }
     const Contents contents = contentsOf(view.drawContext, *entry.record);
@@ -302,7 +328,7 @@ bool PageOrder::hasGlass(const DisplayEntry& entry) const {
 bool PageOrder::letsThrough(const DisplayEntry& entry) const {
   if (entry.isDead() || entry.isHidden()) return false;
   takeLooks(view_.drawContext, entry);
-  return waits(view_.drawContext, *entry.record, true);
+  return SeenThrough(view_.drawContext, true).hasAnyOf(*entry.record);
 }
 
 // Lines and texts lie over each other as they came.
@@ -329,36 +355,41 @@ void PageOrder::deliver(const PageTurn& turn) {
   DisplayEntry own = *turn.entry;
   const Restore now(turn_, &turn);
   view_.drawContext.fx->setTurn(turn.inList);
-  draw_(own, turn.part);
+  if (turn.share == PageTurn::Whole) {
+    draw_(own, turn.part);
+  } else {
+    takeLooks(view_.drawContext, own);
+    for (const Part& run : runsOf(view_.drawContext, *own.record, turn.share)) draw_(own, run);
+  }
   if (now.saved()) view_.drawContext.fx->setTurn(now.saved()->inList);  // this came amid it
 }
 
 // What of an element goes the same way to the host, one run after the other as it is painted.
-std::vector<Part> PageOrder::partsOf(const ElementRecord& record) const {
+std::vector<Part> PageOrder::partsOf(const ElementRecord& record, const Part& whole) const {
   const RDDrawContext& context = view_.drawContext;
   std::vector<Part> parts;
-  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+  for (RDGeom* geometry = whole.firstOf(record); geometry != whole.end; geometry = geometry->next) {
     if (turn_->textsFollow && isText(*geometry)) continue;
     const Part::Kind way = wayToHost(context, *geometry);
     if (!parts.empty() && parts.back() == way) continue;
     if (!parts.empty()) parts.back().end = geometry;
-    parts.push_back({way, geometry});
+    parts.push_back({way, geometry, whole.end});
   }
   constexpr size_t most = 16;  // each picture takes a frame
   if (parts.size() <= most && !context.fx->keepsFills()) return parts;
   // Else all that goes the same way comes at once, as late as the last of it, and the pictures follow each other.
   std::vector<Part> ways;
-  for (const Part& part : parts) std::erase(ways, part.kind), ways.push_back(part.kind);
+  for (const Part& part : parts) std::erase(ways, part.kind), ways.push_back({part.kind, whole.first, whole.end});
   const auto paths = std::ranges::find(ways, Part::Paths, &Part::kind);
   if (paths != ways.end() && paths + 1 != ways.end()) std::rotate(ways.begin(), paths, paths + 1);
   return ways;
 }
 
-bool PageOrder::sendPictures(DisplayEntry& entry) {
+bool PageOrder::sendPictures(DisplayEntry& entry, const Part& whole) {
   RDDrawContext& context = view_.drawContext;
   if (!view_.renderState.exports.raster) return false;
   bool fills = false, images = false, lines = false, borders = false;
-  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
+  for (RDGeom* geometry = whole.firstOf(*entry.record); geometry != whole.end; geometry = geometry->next) {
     const bool fill = isTexturedFill(context, *geometry), image = isImage(*geometry);
     fills |= fill, images |= image, lines |= !fill && !image && isPicture(context, *geometry);
     borders |= isTexturedBorder(context, *geometry);
@@ -377,8 +408,8 @@ bool PageOrder::sendPictures(DisplayEntry& entry) {
       images || lines ? PagePiece::ClearPicture : pieceOf(context, lookOf(context, Role::Area), true);
   const bool isClear = piece == PagePiece::ClearPicture, hidesLines = piece == PagePiece::Picture;
   const bool keepsFills = context.fx->keepsFills();
-  const bool linesWait = hidesLines || keepsFills || !waits(context, *entry.record);
-  const std::vector<Part> parts = partsOf(*entry.record);
+  const bool linesWait = hidesLines || keepsFills || !SeenThrough(context).hasAnyOf(*entry.record, whole);
+  const std::vector<Part> parts = partsOf(*entry.record, whole);
   const auto send = [&](std::span<const Part> pictures, const CoveredPicture* seenPart) {
     for (const Part& part : pictures)
       if (part == Part::Places)

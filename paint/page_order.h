@@ -23,26 +23,28 @@
 
 // One element on its way to the host, or a part of it.
 struct PageTurn {
+  enum Share : uint8_t { Whole, Solid, Clear };
   static constexpr double overAll = std::numeric_limits<double>::infinity();
   double layer;  // the higher, the later; `overAll` has highlighted ones
   DisplayEntry* entry;
   Part part = Part::All;     // or Texts
   bool isText = false;       // and comes after what lies in its plane
   bool textsFollow = false;  // in a turn of their own
+  Share share = Whole;       // of an element that comes in two turns, for in plans what one sees through waits
   uint32_t inList = 0;       // from 1 on: as they were assigned, in their layer
 };
 
 class PageOrder {
  public:
-  // `place` follows the walk while the host is asked for images. `draw` sends a part of an entry; for the whole of one
-  // it calls sendPictures once the entry is entered.
+  // `place` follows the walk while the host is asked for images. `draw` sends a part of an entry; for one of the kind
+  // All it calls sendPictures once the entry is entered.
   PageOrder(RDView& view, DisplayEntry*& place, std::function<void(DisplayEntry&, Part)> draw)
       : view_(view), place_(place), draw_(std::move(draw)) {}
 
   // Sends all that is seen of the view. `goesOn` is asked after each element.
   void send(FunctionRef<bool()> goesOn);
-  // Pictures come with the paths of their element, in the order in which it is painted. False when it has none.
-  bool sendPictures(DisplayEntry& entry);
+  // Pictures come with the paths of their element, in the order in which it is painted. False when the part has none.
+  bool sendPictures(DisplayEntry& entry, const Part& whole);
   const PageTurn& turn() const { return *turn_; }
 
  private:
@@ -51,7 +53,7 @@ class PageOrder {
   void sendTextsAmongLines();
   void show(const PageTurn& turn);
   void deliver(const PageTurn& turn);
-  std::vector<Part> partsOf(const ElementRecord& record) const;
+  std::vector<Part> partsOf(const ElementRecord& record, const Part& whole) const;
   void sendCoveredPictures();
   void settleFills();
   void endLayer(std::span<const PageTurn* const> clearPictures);

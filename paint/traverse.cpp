@@ -265,7 +265,7 @@ class Traversal {
     if (isLost(record)) return;
     if (!later_) walk_.followsLines |= walk_.later.queues[softSlot - 1].head != nullptr;
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
-    if (part == Part::All && page_ && page_->sendPictures(entry)) return;
+    if (part == Part::All && page_ && page_->sendPictures(entry, part)) return;
     const Restore taker(context_.pictures, look.symbology ? &pictures_ : nullptr);
     if (record.flags & ElementFlag::HasImage)
       drawWithImages(view_, entry, part);

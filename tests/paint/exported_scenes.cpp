@@ -740,6 +740,30 @@ TEST(ExportedScenes, PicturesOfAPlanLieUnderItsLines) {
   plan.expectSameExport();
 }
 
+// The later area covers the line and the pictures, and shows through the glass and the hatch.
+TEST(ExportedScenes, OnlyWhatOneSeesThroughWaitsForTheRestOfAPlan) {
+  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
+  const std::vector<uint8_t> texels(8 * 8 * 3, 100), dots(4, 255);
+  const uint32_t photo = 77;
+  rd_defineTile(photo, nullptr, 8, 8, 0, 2, texels.data()), rd_defineIcon(78, nullptr, 8, 8, 0, 2, texels.data());
+  rd_defineTexture(79, nullptr, 2, 2, 1, 5, dots.data()), rd_setFillTexture(79, 79, nullptr);
+  Drawing plan(240, 180);
+  rd_defineFrustum2d(plan.view, low, right, high, near);
+  plan.element(rd_defineMatSymb(0x0000C0, 0x80FF0000, 1, 0), [](RDElement* e) {
+    const double line[] = {10, 90, 0, 200, 90, 0}, place[] = {60, 80, 0};
+    rd_addShape(e, 4, rectangle(2, 0, 20, 100, 100, 170).data(), 1);
+    rd_addLineStrip(e, 2, line), rd_addIcon(e, 78, 0, place, nullptr);
+  });
+  plan.element(rd_defineMatSymbExt(0x0000C0, 0x00A000, 1, 0, 0, 0, 0, 79, 0), [&](RDElement* e) {
+    const double corners[] = {20, 10, 0, 100, 10, 0, 20, 60, 0, 100, 60, 0};
+    rd_addShape(e, 4, rectangle(2, 0, 110, 10, 180, 60).data(), 1), rd_addMosaic(e, 1, 1, &photo, corners);
+  });
+  plan.element(rd_defineMatSymb(0, 0xC0FFFF, 1, 0),
+               [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 60, 40, 140, 150).data(), 1); });
+  plan.expectSameExport("lines", [&] { rd_viewWireframe(plan.view, 0, 0); });
+  plan.expectSameExport("fills", [&] { rd_viewSmooth(plan.view, 0, 4 | 8 | 32); });
+}
+
 TEST(ExportedScenes, BlankAreasCoverLinesAlsoWithoutFills) {
   Drawing plan(240, 180);
   const double wire[] = {10, 60, 0, 230, 60, 0};
