@@ -1,5 +1,6 @@
 #include "fx/deferred_lines.h"
 
+#include <algorithm>
 #include <new>
 
 #include "base/batch_limits.h"
@@ -42,8 +43,22 @@ void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const
   rd_log("Rendara Error: Cannot allocate space for deferred lines.\n");
 }
 
+// What is left on both sides of the start becomes one strip: halves of a joint would cover each other.
+void DeferredLines::close() {
+  const size_t first = records_.front().count;
+  const bool fits = first + records_.back().count < batchLimits::vertices;
+  if (records_.size() == 1 || !fits || (!colours_.empty() && colours_.front() != colours_.back())) return markJoins();
+  records_.erase(records_.begin());
+  for (Record& r : records_) r.first -= first;
+  records_.back().count += first - 1;
+  for (std::vector<Vec3f>* const list : {&points_, &colours_}) {
+    if (list->empty()) continue;
+    std::rotate(list->begin(), list->begin() + ptrdiff_t(first), list->end());
+    list->erase(list->end() - ptrdiff_t(first));  // both ended there
+  }
+}
+
 void DeferredLines::markJoins() {
-  if (records_.empty() || !isClosed_) return;
   records_.front().flags |= LineFlag::JoinStart;
   records_.back().flags |= LineFlag::JoinEnd;
 }

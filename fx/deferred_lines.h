@@ -17,10 +17,11 @@ class DeferredLines {
   // Adds a strip in view coordinates. Ends meet that lie within `tolerance`.
   void add(uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours, float tolerance);
 
-  // Marks which ends meet, hands each record to `draw(flags, count, points, colours)` and empties the list.
+  // Joins ends that meet, hands each record to `draw(flags, count, points, colours)` and empties the list. A pattern
+  // begins where the first strip does.
   template <class Draw>
-  void replay(Draw draw) {
-    markJoins();
+  void replay(bool patterned, Draw draw) {
+    if (isClosed_ && !records_.empty()) patterned ? markJoins() : close();
     for (const Record& r : records_)
       draw(r.flags, r.count, &points_[r.first], colours_.empty() ? nullptr : &colours_[r.first]);
     clear();
@@ -28,6 +29,7 @@ class DeferredLines {
   void clear() { records_.clear(), points_.clear(), colours_.clear(); }
 
  private:
+  void close();
   void markJoins();
 
   std::vector<Record> records_;

@@ -286,7 +286,7 @@ bool RDFXImp::setDeferPolygons(bool on) {
   if (on || !context_) return before;
   // They are in view coordinates already.
   const Restore transform(options.transformPoints, false);
-  deferred_.replay([&](uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours) {
+  deferred_.replay(context_->lineStyle, [&](uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours) {
     lines({flags, {count, points}, colours});
   });
   return before;

@@ -149,9 +149,9 @@ namespace {
 struct Deferred : testing::Test {
   DeferredLines lines;
   // "flags:points" of each record.
-  std::string replay() {
+  std::string replay(bool patterned = true) {
     std::string text;
-    lines.replay([&](uint32_t flags, size_t count, const Vec3f*, const Vec3f* colours) {
+    lines.replay(patterned, [&](uint32_t flags, size_t count, const Vec3f*, const Vec3f* colours) {
       std::ostringstream out;
       out << std::hex << flags << ':' << count << (colours ? "c " : " ");
       text += out.str();
@@ -177,6 +177,10 @@ TEST_F(Deferred, StringsThatContinueEachOtherBecomeOne) {
   EXPECT_EQ(replay(), "1:2 1:2 ");
   add(0, 1), add(1, 0);
   EXPECT_EQ(replay(), "7:3 ") << "closed";
+  for (const bool patterned : {true, false}) {
+    add(0, 1), add(5, 6), add(8, 0);
+    EXPECT_EQ(replay(patterned), patterned ? "3:2 1:2 5:2 " : "1:2 1:3 ") << "a closed one of which parts are left";
+  }
   EXPECT_EQ(replay(), "");
 }
 
