@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kelvor/raster/line.h"
+
 namespace kelvor {
 namespace {
 
@@ -30,7 +32,9 @@ Crossing intersectEdges(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Ve
 
 }  // namespace
 
-bool WidePieces::isLevel(const Vec3f& a, const Vec3f& b) { return !isShort(a, b) && (a.x == b.x || a.y == b.y); }
+bool WidePieces::isLevel(const Vec3f& a, const Vec3f& b) {
+  return !isShort(a, b) && kelvor::isLevel(b.x - a.x, b.y - a.y);
+}
 
 WidePieces::Cut WidePieces::cut(const SegmentPart& part, std::span<const PieceCorner> piece, const Vec3f& a,
                                 const Vec3f& b) {

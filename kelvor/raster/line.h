@@ -2,11 +2,19 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 
 #include "kelvor/raster/line_pattern.h"
 #include "kelvor/raster/pixel.h"
 
 namespace kelvor {
+
+// Whether a segment leads along a row or a column: a lone one is sharp then. Neither rounding nor the size of the
+// picture may decide that.
+inline bool isLevel(float dx, float dy) {
+  constexpr float least = 0.125f;
+  return (std::abs(dx) < least) != (std::abs(dy) < least);
+}
 
 // A segment laid on the pixel grid of the view, and the part of it that is painted.
 struct Steps {

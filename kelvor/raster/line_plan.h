@@ -90,7 +90,7 @@ template <bool plain, class Point>
   w.begin = std::max(covered, back ? first - partU.end + 1 : partU.low - first);
   w.end = std::min(w.count - (swapped && last == ended ? share.covered : 0),
                    back ? first - partU.low + 1 : partU.end - first);
-  w.smooth = smoothed && (plain || strip || !lu == !lv);  // a level or upright one is sharp
+  w.smooth = smoothed && (plain || strip || !isLevel(ax, ay));
   if (w.smooth) {
     w.at = first * du, w.across = dv, w.low = partV.low, w.high = partV.end;
     skipBeside(w);

@@ -53,21 +53,21 @@ struct Scene : Painter {
     const Vec3f colours[] = {c, c, c, c};
     face(colours);
   }
-  // Through the middle of the pixel, or as far above it as its weight asks.
+  // Through the middle of the pixel, or as far above it as its weight asks. As part of a string it is soft.
   void line(const Vec3f* own = nullptr, float above = 0) {
-    const Vec3f ends[] = {{1, 4 - above, 0}, {7, 4.02f - above, 0}};
+    const Vec3f ends[] = {{1, 4.01f - above, 0}, {7, 4.01f - above, 0}};
     const Vec3f colours[] = {own ? *own : Vec3f{}, own ? *own : Vec3f{}};
     kelvor->setVertexArrays(2, ends, nullptr, own ? colours : nullptr);
-    kelvor->drawLineStrings(0);
+    kelvor->drawLineStrings(LineFlag::LoneSegment);
   }
   // Four pixels wide; smoothed, it covers half of the pixel.
   void wideLine(bool smoothed, const Vec3f* own = nullptr) {
-    const float y = smoothed ? 6.25f : 5.75f;
-    const Vec3f ends[] = {{1, y - 0.004f, 0}, {7, y, 0}};
+    const float y = smoothed ? 6.248f : 5.748f;
+    const Vec3f ends[] = {{1, y, 0}, {7, y, 0}};
     const Vec3f colours[] = {own ? *own : Vec3f{}, own ? *own : Vec3f{}};
     kelvor->look().smoothing = Look::Smoothing(smoothed), kelvor->look().width = 4;
     kelvor->setVertexArrays(2, ends, nullptr, own ? colours : nullptr);
-    kelvor->drawLineStrings(0);
+    kelvor->drawLineStrings(LineFlag::LoneSegment);
   }
 };
 

@@ -176,14 +176,14 @@ TEST(WideLines, SidesFadeOverAPixel) {
   }
 }
 
-// A level line on its own is sharp; in a strip it looks like its neighbours.
+// A level line on its own is sharp, also when rounding has moved its ends; in a strip it looks like its neighbours.
 TEST(WideLines, SmoothedOnesAreAsWide) {
-  for (const float slope : {0.0f, 0.1f})
+  for (const float slope : {0.0f, 0.0005f, 0.1f})
     for (const bool strip : {false, true})
-      for (const int width : {2, 4, 8}) {
+      for (const int width : {1, 2, 4, 8}) {
         Scene s(44, 24);
         s.kelvor->look().smoothing = Look::Smoothing(1), s.kelvor->look().width = width, s.setColor(0, 0, 0);
-        const Vec3f from{0, 10, 0}, to{30, 10 + 30 * slope, 0};
+        const Vec3f from{0, 10.2f, 0}, to{30, 10.2f + 30 * slope, 0};
         strip ? s.line({from, to, {30, 40, 0}}) : s.line({from, to});
         int rows = 0, soft = 0;
         for (int y = 0; y < 24; ++y) {
@@ -191,7 +191,7 @@ TEST(WideLines, SmoothedOnesAreAsWide) {
           rows += dark, soft += dark && dark < 255;
         }
         EXPECT_NEAR(rows / 255.0, width, 0.5) << slope << strip;
-        EXPECT_EQ(soft > 0, strip || slope != 0) << width << slope << strip;
+        EXPECT_EQ(soft > 0, strip || slope > 0.01f) << width << slope << strip;
       }
 }
 
