@@ -68,11 +68,15 @@ void DisplayContext::reset() {
   work_->points.clear();
 }
 
-uint32_t DisplayContext::buildPaintClip(const PlaneSet* chain) {
+void DisplayContext::buildPaintClip(const PlaneSet* chain) {
   reset();
   CompiledClip& clip = work_->region.clip;
   compileClipForView(chain, context_.renderState->def, clip);
   clipped_ = !clip.groups.empty();
+}
+
+uint32_t DisplayContext::complexity() const {
+  const CompiledClip& clip = work_->region.clip;
   return clip.flat && !context_.renderState->def.perspective ? uint32_t(clip.planes.size()) : 0;
 }
 

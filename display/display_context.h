@@ -42,9 +42,10 @@ class DisplayContext {
 
   // Forgets the clip and all that was loaded.
   void reset();
-  // Takes the planes of a clip set, null for none. Returns the clip's complexity: the number of its planes, or 0 when
-  // one of them is tilted against a line of sight, as always in perspective.
-  uint32_t buildPaintClip(const PlaneSet* chain);
+  // Takes the planes of a clip set, null for none.
+  void buildPaintClip(const PlaneSet* chain);
+  // The number of its planes, or 0 when one of them is tilted against a line of sight, as always in perspective.
+  uint32_t complexity() const;
   // Finds the region that is visible inside a range of 8 corners in view coordinates, without one inside the view.
   // Returns a code of Visibility.
   uint32_t setupViewVolume(const Vec3f* corners = nullptr);

@@ -12,6 +12,7 @@
 #include "paint/clip_area.h"
 #include "paint/furniture.h"
 #include "paint/walk.h"
+#include "system/settings.h"
 
 namespace {
 
@@ -223,8 +224,11 @@ bool setRasterClip(RDRenderState& state, bool on) {
     if (std::exchange(context.rasterClipOn, false)) context.glib->endClipArea();
     return false;
   }
+  constexpr uint32_t fewPlanes = 32;  // which cut well
+  if (context.rasterClipOn) return true;
+  if (!settings().rasterclip || clip.complexity() <= fewPlanes) return false;
   if (!context.glib || !context.fx || context.locate.mode || context.vectorMode || context.meterPass ||
-      context.drawingClipMask || !clip.rangeMode())
+      context.drawingClipMask)
     return false;
   // Planes cut the volumes of shadows: what is cut in another way would lie in its own one.
   if (context.lineOrder != LineOrder::AsDrawn) return false;

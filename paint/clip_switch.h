@@ -16,7 +16,7 @@ struct RDView;
 PlaneSet* cuttingPlanes(const RDDrawContext& context, const ClipSetEntry& clipSet);
 // Ends all that are on.
 void leaveClips(RDView& view);
-// Limits drawing to the pixels of the display context's clip, for clips with very many planes.
+// Limits drawing to the pixels of the display context's clip, if that has very many planes. Returns whether it does.
 bool setRasterClip(RDRenderState& state, bool on);
 // On a turned plot the view's box is no rectangle of pixels: a frame keeps to it by marks.
 void keepToTurnedBox(RDView& view, bool on);

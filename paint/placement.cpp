@@ -7,12 +7,9 @@
 #include "displaylist/clips.h"
 #include "draw/draw_context.h"
 #include "paint/clip_switch.h"
-#include "system/settings.h"
 #include "view/view.h"
 
 namespace {
-
-constexpr uint32_t mostClipPlanes = 32;  // above that a clip can be cut out pixel by pixel
 
 // Leaves the first axis as it is, and the second in its plane. Where no volume is left there is no shape to tell.
 Mat3d shapeOf(const Mat3d& rotation) {
@@ -63,13 +60,9 @@ void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
   const PlaneSet* planes = cuttingPlanes(context, entry);
   if (!context.clipDirty && !context.openPlanes && planes && planes->stamp == context.clipStamp) return;
   if (context.rasterClipOn) setRasterClip(*context.renderState, false);
-  const uint32_t complexity = context.displayContext->buildPaintClip(planes);
+  context.displayContext->buildPaintClip(planes);
   context.clipStamp = planes ? planes->stamp : 0;
-  if (!planes) {
-    context.displayContext->clipMode = 0;
-  } else if (complexity > mostClipPlanes && settings().rasterclip) {
-    setRasterClip(*context.renderState, true);
-  }
+  if (!planes) context.displayContext->clipMode = 0;
   context.clipDirty = false;
 }
 

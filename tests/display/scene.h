@@ -68,9 +68,9 @@ struct Scene {
       if (head) chain = head;
       ++group;
     }
-    const uint32_t complexity = display.buildPaintClip(chain);
+    display.buildPaintClip(chain);
     display.clipMode = 0x10000000;
-    return complexity;
+    return display.complexity();
   }
   Vec3d toView(const Vec3d& p) const { return context.placement.rotationD * p + context.placement.translation; }
 };
