@@ -89,9 +89,9 @@ RD_API uint32_t rd_setHighlightOverride(RDView* view, const RDMatSymb* symbology
 /* The largest colour index that an element uses, -1 when it uses none. */
 RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
-/* Extended symbologies: dashes, caps, joins and textures, under a number that rd_defineFullMatSymb takes. A line
-   texture leaves the line's edges hard; so do finishes, dash lengths and world widths in perspective. The first two
-   make a line 0.8 pixel wider. */
+/* Extended symbologies: dashes, caps, joins and textures, under a number that rd_defineFullMatSymb takes. Each function
+   sets one of these and leaves the others; texture 0 is none. A line texture leaves the line's edges hard; so do
+   finishes, dash lengths and world widths in perspective. The first two make a line 0.8 pixel wider. */
 
 /* Up to 16 pairs of lengths, dash and gap, in pixels, or in units of the world for lines with world widths. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
@@ -115,7 +115,7 @@ RD_API void rd_deleteExtendedSymbology(uint32_t extended);
 RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
 
 /* Render materials: light and textures of faces in smooth and Phong display, under a number that rd_defineFullMatSymb
-   takes. Arrays may be null.
+   takes. One that is defined again keeps its mappings, which texture 0 takes away. Arrays may be null.
    A mapping lays a texture on faces. Modes: 0 the coordinates of the geometry; 2 the xy plane of the element, 4 of each
    face; 8 a plane, 0x10 a box, 0x20 a sphere, 0x40 a cylinder, 0x80 one with flat caps, each in a frame; with 1 (or
    `flag`) a texture is one unit large in modes 0 to 4. In the frame the middle of the texture lies at `origin`, and it
