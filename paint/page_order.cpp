@@ -62,13 +62,21 @@ class SeenThrough {
   const bool fills_, lines_;
 };
 
-// What of an element comes in a turn of this share, one run after the other. Texts come with what one sees through.
-std::vector<Part> runsOf(const RDDrawContext& context, const ElementRecord& record, PageTurn::Share share) {
+// Texts come after all that lies in their plane, unless the window keeps the order. Blank ones never wait.
+bool haveTextsLast(const RDRenderState& state) {
+  return state.order == ListOrder::ByDepth && !(state.viewAttributes & ViewBit::PlainText);
+}
+bool isBlank(const DisplayEntry& entry) { return entry.matSymb->flags & symb::Blank; }
+
+// What of an element in its looks comes in a turn of this share, one run after the other.
+std::vector<Part> runsOf(const RDDrawContext& context, const DisplayEntry& entry, PageTurn::Share share) {
   const SeenThrough clear(context);
+  const bool textsWait = haveTextsLast(*context.renderState) && !isBlank(entry);
   std::vector<Part> runs;
   bool goesOn = false;
-  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
-    const bool belongs = (isText(*geometry) || clear.has(*geometry)) == (share == PageTurn::Clear);
+  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
+    const bool waits = isText(*geometry) ? textsWait : clear.has(*geometry),
+               belongs = waits == (share == PageTurn::Clear);
     if (belongs && !goesOn) runs.push_back({Part::All, geometry});
     if (!belongs && goesOn) runs.back().end = geometry;
     goesOn = belongs;
@@ -243,10 +251,7 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
     // A clip shows its own fill with the first of its elements, wherever that lies.
     return group.clipSet->fillSource ? ~uint64_t(0) : entriesInView(group, view.drawContext);
   };
-  // Texts and what one sees through come after all that lies in their plane, unless the window keeps the order. There
-  // texts may wait with the lines.
-  const bool textsLast = state.order == ListOrder::ByDepth && !(state.viewAttributes & ViewBit::PlainText);
-  const bool textsAmongLines = haveTextsAmongLines(view);
+  const bool textsLast = haveTextsLast(state), textsAmongLines = haveTextsAmongLines(view);
   const bool waitsForOthers = state.sortsGlass();
   const auto turnOf = [&](DisplayEntry& entry, const RangeRecord& range) {
     Place place = inTurn ? Place{{list.sorted ? double(entry.sortKey) : 0, &entry}, {}} : placeOf(view, entry, range);
@@ -259,13 +264,13 @@ std::vector<PageTurn> turnsFromBehind(RDView& view) {
     if (waitsForOthers) takeLooks(view.drawContext, entry);
     if (waitsForOthers && SeenThrough(view.drawContext).hasAnyOf(*entry.record)) {
       later.push_back(turnOf(entry, *entry.record));
-      if (runsOf(view.drawContext, *entry.record, PageTurn::Solid).empty()) return Walk::Next;
+      if (runsOf(view.drawContext, entry, PageTurn::Solid).empty()) return Walk::Next;
       places.push_back(later.back());
       later.back().share = PageTurn::Clear, places.back().share = PageTurn::Solid;
       return Walk::Next;
     }
     const Contents contents = contentsOf(view.drawContext, *entry.record);
-    const bool textsWait = (textsLast || textsAmongLines) && contents.hasTexts && !(entry.matSymb->flags & symb::Blank);
+    const bool textsWait = (textsLast || textsAmongLines) && contents.hasTexts && !isBlank(entry);
     if (!textsWait || contents.hasOthers) places.push_back(turnOf(entry, *entry.record));
     if (!textsWait) return Walk::Next;
     Place texts = turnOf(entry, contents.texts);
@@ -359,7 +364,7 @@ void PageOrder::deliver(const PageTurn& turn) {
     draw_(own, turn.part);
   } else {
     takeLooks(view_.drawContext, own);
-    for (const Part& run : runsOf(view_.drawContext, *own.record, turn.share)) draw_(own, run);
+    for (const Part& run : runsOf(view_.drawContext, own, turn.share)) draw_(own, run);
   }
   if (now.saved()) view_.drawContext.fx->setTurn(now.saved()->inList);  // this came amid it
 }

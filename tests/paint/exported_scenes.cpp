@@ -740,15 +740,22 @@ TEST(ExportedScenes, PicturesOfAPlanLieUnderItsLines) {
   plan.expectSameExport();
 }
 
-// The later area covers the line and the pictures, and shows through the glass and the hatch.
+// The later area covers the line, the pictures and the blank letter, and shows through the glass and the hatch.
 TEST(ExportedScenes, OnlyWhatOneSeesThroughWaitsForTheRestOfAPlan) {
   const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
   const std::vector<uint8_t> texels(8 * 8 * 3, 100), dots(4, 255);
   const uint32_t photo = 77;
   rd_defineTile(photo, nullptr, 8, 8, 0, 2, texels.data()), rd_defineIcon(78, nullptr, 8, 8, 0, 2, texels.data());
   rd_defineTexture(79, nullptr, 2, 2, 1, 5, dots.data()), rd_setFillTexture(79, 79, nullptr);
+  rd_defineIcon(80, nullptr, 2, 2, 1, 5, dots.data());
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
+  const double origin[3] = {};
+  rd_addGlyphToFont(78, 'I', origin, 4, bar, 1);
   Drawing plan(240, 180);
   rd_defineFrustum2d(plan.view, low, right, high, near);
+  constexpr uint32_t smoothLinesAndText = 0x300;
+  rd_setViewAttributes(plan.view, rd_getViewAttributes(plan.view) & ~smoothLinesAndText);
   plan.element(rd_defineMatSymb(0x0000C0, 0x80FF0000, 1, 0), [](RDElement* e) {
     const double line[] = {10, 90, 0, 200, 90, 0}, place[] = {60, 80, 0};
     rd_addShape(e, 4, rectangle(2, 0, 20, 100, 100, 170).data(), 1);
@@ -757,6 +764,11 @@ TEST(ExportedScenes, OnlyWhatOneSeesThroughWaitsForTheRestOfAPlan) {
   plan.element(rd_defineMatSymbExt(0x0000C0, 0x00A000, 1, 0, 0, 0, 0, 79, 0), [&](RDElement* e) {
     const double corners[] = {20, 10, 0, 100, 10, 0, 20, 60, 0, 100, 60, 0};
     rd_addShape(e, 4, rectangle(2, 0, 110, 10, 180, 60).data(), 1), rd_addMosaic(e, 1, 1, &photo, corners);
+  });
+  plan.element(rd_defineBlankMatSymb(0x00FFFF), [](RDElement* e) {
+    const double place[] = {120, 100, 0}, wide[] = {40, 0, 0}, tall[] = {0, 30, 0};
+    const uint16_t code = 'I';
+    rd_addIcon(e, 80, 0, place, nullptr), rd_addTextString(e, 78, 1, 0, &code, place, wide, tall, nullptr);
   });
   plan.element(rd_defineMatSymb(0, 0xC0FFFF, 1, 0),
                [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 60, 40, 140, 150).data(), 1); });
