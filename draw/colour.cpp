@@ -156,25 +156,28 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
   } else {
     setRgb(colour, symbology.fillRgba);
     const bool blends = !view.hiddenLineDisplay && !(symbology.flags & symb::Light);
+    const RenderMaterial* const material =
+        context.materials && !view.wireframeDisplay ? symbology.renderMaterial : nullptr;
+    const bool hasOwnColour = material && hasOwnMaterialColour(context, symb::FillOverridden);
     if (view.hiddenLineDisplay && paper) {
       setRgb(colour, view.background);
     } else if (context.monochrome && !(symbology.flags & symb::FillOverridden)) {
       setMonochromeColour(view, !context.edgesOn, colour);
     } else if (context.materialTexture2 && !paper && !(symbology.flags & symb::FillOverridden)) {
       setRgb(colour, context.materialTexture2->meanColour());
-    } else if (!view.wireframeDisplay && !paper && hasOwnMaterialColour(context, symb::FillOverridden)) {
-      const RenderMaterial& material = *symbology.renderMaterial;
-      setRgb(colour, material.color);
-      if (!view.hiddenLineDisplay) {
-        alpha = symbology.flags & symb::FillTransparencyOverridden ? alpha * (1 - material.transparency)
-                                                                   : 1 - material.transparency;
-      }
+    } else if (hasOwnColour && !paper) {
+      setRgb(colour, material->color);
       if (fromMaterial) *fromMaterial = true;
     } else if (!context.edgesOn) {
       setFillColour(view, symbology, colour);
     }
     if (own && !own->colorBlock && !own->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
     if (!blends) return false;
+    // Faces are as clear as their material, as in the light; pictures only where it has a colour for them.
+    if (material && (hasOwnColour || !tinted)) {
+      if (!(symbology.flags & symb::FillTransparencyOverridden)) alpha = 1;
+      alpha *= 1 - material->transparency;
+    }
   }
   if (!(alpha <= 0.99f)) return false;
   colour[3] = alpha;

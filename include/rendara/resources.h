@@ -130,8 +130,8 @@ RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
 /* The coefficients of diffuse, ambient and specular light are balanced: they are scaled down where diffuse and ambient
    are more than 1 together, or all three more than 1.5, and up where they would be too dark. coefficient4 counts in
    place of `diffuse` where it is larger; coefficient7 is not read. The power of highlights is 1 to 127. Without a
-   colour a material takes that of the fill. Option 1: casts no shadow. Glass that shines hides what is behind it, on
-   devices less. */
+   colour a material takes that of the fill, but not its transparency. Option 1: casts no shadow. Glass that shines
+   hides what is behind it, on devices less. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,

@@ -136,8 +136,11 @@ TEST_F(Colour, texturesMaterialsAndModes) {
   EXPECT_TRUE(fromMaterial);
   symbology.flags |= symb::FillOverridden;
   resolveFillColour(context, c, nullptr);
-  expectColour(c, {0, 0, 1, 0.6f}, "an overridden fill keeps its colour");
+  expectColour(c, {0, 0, 1, 0.75f}, "an overridden fill keeps its colour");
   symbology.flags = 0;
+  material.hasColor = 0;
+  resolveFillColour(context, c, nullptr);
+  expectColour(c, {0, 0, 1, 0.75f}, "a material without a colour");
 
   context.monochrome = true;
   resolveFillColour(context, c, nullptr);
