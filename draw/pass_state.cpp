@@ -30,12 +30,16 @@ Pass PassState::passOf(bool asks) const {
   return depthTest_ && leavesDepth && (asks || !keepsPlace) ? Pass::Solid : Pass::InOrder;
 }
 
-DrawTurn PassState::turnOf(Drawn what) const {
+DrawTurn::Asks PassState::asksOf(Drawn what) const {
   const RDRenderState& view = *context_->renderState;
   const bool waits = what == Drawn::Lines ? view.linesWait() : what == Drawn::Texts && view.textsWait();
-  DrawTurn turn{.together = keepsTogether};
-  if (depthTest_ && equalDepthPass_ && what == Drawn::Lines) turn.asks = DrawTurn::Pixels;
-  if (depthTest_ && waits) turn.asks = DrawTurn::Middle;
+  if (depthTest_ && waits) return DrawTurn::Middle;
+  return depthTest_ && equalDepthPass_ && what == Drawn::Lines ? DrawTurn::Pixels : DrawTurn::Nothing;
+}
+
+DrawTurn PassState::turnOf(Drawn what) const {
+  const RDRenderState& view = *context_->renderState;
+  DrawTurn turn{.asks = asksOf(what), .together = keepsTogether};
   turn.pass = passOf(turn.asks);
   // Marks of hidden-line display are for later displays, others for the next draws.
   const bool marks = stencilPass_.clear & ~StencilBit::Marked;

@@ -54,6 +54,7 @@ class PassState : public RDGlib {
   // faces.
   enum class Drawn : uint8_t { Faces, Lines, Texts };
   DrawTurn turnOf(Drawn what) const;
+  DrawTurn::Asks asksOf(Drawn what) const;
   // Where it lies among what waits, by the z of its points; without any, or where they lie in no plane, as its element
   // does, whatever part of that it is. It holds until the next draw.
   template <class Z, class DepthOf>

@@ -19,7 +19,7 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     project();
     const bool isText = !run.isLine();
     const bool isFull = isText ? waiting_.lines.texts.isFull() : waiting_.lines.strokes.isFull();
-    const bool waits = !isFull && turnOf(isText ? Drawn::Texts : Drawn::Lines).asks;
+    const bool waits = !isFull && asksOf(isText ? Drawn::Texts : Drawn::Lines);
     const int kind = waits ? Lines : Soft | (run.slopes() ? Slopes : 0) | (isText ? Texts : 0);
     if (!glyphs_.place(run, seen_.projection, draw_.state.clip, isText || !waits)) return;
     const ClipRect area = glyphs_.area();
