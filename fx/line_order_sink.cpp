@@ -38,7 +38,7 @@ void LineOrderSink::drawArea(FunctionRef<void()> draw) {
   glib.removeStencilBits(StencilBit::Covered);
 }
 
-// A depth in the view, as PaintingOrder takes it.
+// Tells planes apart, before the back end has depths: areas that are a little beside them mark nothing wrong.
 float LineOrderSink::depthOf(float z) const { return z / context_->renderState->def.far; }
 
 void LineOrderSink::notePlanes(const PointArray& points) {

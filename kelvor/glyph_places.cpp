@@ -99,16 +99,11 @@ bool GlyphPlaces::find(size_t i, PlacedGlyph& out) {
   if (clipCodes_[i] & ClipCode::NotFinite) return false;
   if (i && run_->x.size() > 1) useFrame(i);
   out.shape = run_->shapes[i];
-  if (projection_->perspective) return findInPerspective(places_[i], out);
-  if (!findParallel(places_[i], out)) return false;
-  if (dzdx_ == 0 && dzdy_ == 0) return true;
-  // Its place lies on a grid, by which characters of one plane would differ in depth.
-  const Vec3f moved = projection_->along(run_->places[i] - projection_->inView(places_[i]));
-  out.z -= dzdx_ * moved.x + dzdy_ * moved.y;
-  return true;
+  return projection_->perspective ? findInPerspective(places_[i], out) : findParallel(i, out);
 }
 
-bool GlyphPlaces::findParallel(const Vec3f& at, PlacedGlyph& out) const {
+bool GlyphPlaces::findParallel(size_t i, PlacedGlyph& out) const {
+  const Vec3f& at = places_[i];
   if (!seen_ || !(std::abs(at.x) + std::abs(at.y) < farthest)) return false;
   out.pixels = pixels_, out.dzdx = dzdx_, out.dzdy = dzdy_;
   // The middle of a pixel lies at a whole place.
@@ -124,7 +119,12 @@ bool GlyphPlaces::findParallel(const Vec3f& at, PlacedGlyph& out) const {
     out.key = {};
     out.ownPlace = {x_, y_, {from.x - float(out.column), from.y - float(out.row), 1}};
   }
+  out.z = at.z;
+  if (dzdx_ == 0 && dzdy_ == 0) return true;
+  // Its place lies on a grid, by which characters of one plane would differ in depth.
+  const Vec3f moved = projection_->along(run_->places[i] - projection_->inView(at));
   out.z = depthOver(at.z + dzdx_ * (float(out.column) - at.x) + dzdy_ * (float(out.row) - at.y), dzdx_, dzdy_, 1);
+  out.z -= dzdx_ * moved.x + dzdy_ * moved.y;
   return true;
 }
 

@@ -77,7 +77,7 @@ class GlyphPlaces {
  private:
   void clip(std::span<const Vec3f> points);
   void useFrame(size_t k);
-  bool findParallel(const Vec3f& at, PlacedGlyph& out) const;
+  bool findParallel(size_t i, PlacedGlyph& out) const;
   bool findInPerspective(const Vec3f& at, PlacedGlyph& out) const;
 
   const Projection* projection_ = nullptr;

@@ -133,7 +133,7 @@ constexpr Routines<Fill> fills() {
 }
 
 // Every feature set that a face can ask for.
-constexpr auto faces = given([](uint32_t w, auto add) {
+constexpr auto onlyFaces = given([](uint32_t w, auto add) {
   for (const Texel t : {Texel::None, Texel::Image}) add(faceFeatures(w, t, false)), add(faceFeatures(w, t, true));
 });
 // Wide lines are painted on the screen plane in all views.

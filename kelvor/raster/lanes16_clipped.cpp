@@ -4,6 +4,6 @@
 
 namespace kelvor::lanes16 {
 
-constinit const Routines<Fill> clippedFaces = fills<Clipped, faces>();
+constinit const Routines<Fill> clippedFaces = fills<Clipped, onlyFaces>();
 
 }  // namespace kelvor::lanes16

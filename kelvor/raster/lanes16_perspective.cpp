@@ -4,8 +4,8 @@
 
 namespace kelvor::lanes16 {
 
-constinit const Routines<Fill> perspectiveFaces = fills<Perspective, faces>();
+constinit const Routines<Fill> perspectiveFaces = fills<Perspective, onlyFaces>();
 
-constinit const Routines<Fill> narrowPerspectiveFaces = fills<Perspective, faces, 2>();
+constinit const Routines<Fill> narrowPerspectiveFaces = fills<Perspective, onlyFaces, 2>();
 
 }  // namespace kelvor::lanes16

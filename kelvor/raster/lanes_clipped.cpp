@@ -3,6 +3,6 @@
 
 namespace kelvor::lanes {
 
-constinit const Routines<Fill> clippedFaces = fills<Clipped, faces>();
+constinit const Routines<Fill> clippedFaces = fills<Clipped, onlyFaces>();
 
 }  // namespace kelvor::lanes

@@ -3,6 +3,6 @@
 
 namespace kelvor::lanes {
 
-constinit const Routines<Fill> perspectiveFaces = fills<Perspective, faces>();
+constinit const Routines<Fill> perspectiveFaces = fills<Perspective, onlyFaces>();
 
 }  // namespace kelvor::lanes
