@@ -94,7 +94,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   virtual void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) = 0;
   // Of a back end that lights faces later.
   virtual void finishLayers() {}
-  // What somebody needs of all that was drawn. Each takes along what stands before it.
+  // What somebody needs of all that was drawn. Each takes along what stands before it, but for lines that need textures.
   enum class Need : uint8_t {
     Faces,     // are painted: a back end may light them later
     Textures,  // may change: nothing waits that reads them
@@ -218,7 +218,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
 
   device::FaceBatches faces_;
   device::FaceBatch over_;   // faces on their way to the lines
-  DrawTurn turn_;            // of the current draw
   Pass pass_ = Pass::Solid;  // to which all belongs that waits
   device::LinePlanner planner_;
   device::WaitingStrokes lines_{views_};

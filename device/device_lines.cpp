@@ -5,6 +5,7 @@
 
 #include "base/restore.h"
 #include "device/device_glib.h"
+#include "displaylist/element.h"
 #include "draw/draw_context.h"
 #include "draw/glyph_run.h"
 #include "draw/thinning.h"
@@ -13,7 +14,7 @@ using device::LineGroup;
 
 // What need not wait shares draws in its order. Light comes in layers, which want depths.
 void DeviceGlib::beginTurn(Drawn what) {
-  turn_ = turnOf(what);
+  decideTurn(what);
   if (turn_.needNotWait && !(inShadows_ && lightsInMerge())) turn_.pass = Pass::InOrder;
 }
 
@@ -29,7 +30,8 @@ PaintingOrder::Place DeviceGlib::placeOf(Drawn what, const PointArray& points, b
     return PassState::placeOf(
         what, points.size(),
         [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; },
-        [&view = views_.now().view](float z) { return view.depthOf(z); });
+        [&view = views_.now().view](float z) { return view.depthOf(z); },
+        [this](const RDElement& element) { return context_->placement.toView(middleOf(element)).z; });
   });
 }
 

@@ -2,6 +2,8 @@
 
 #include <cfloat>
 
+#include "displaylist/geom.h"
+
 namespace {
 
 template <class T>
@@ -61,4 +63,12 @@ void RangeRecord::growRange(size_t n, const Vec3f* points) {
 void RangeRecord::growRange(size_t n, const Vec2f* points) {
   for (size_t i = 0; i < n; ++i)
     for (size_t axis = 0; axis < 2; ++axis) growAxis(points[i][axis], rangeMin[axis], rangeMax[axis]);
+}
+
+Vec3f middleOf(const ElementRecord& element) {
+  if (!element.geometry) return (element.rangeMin + element.rangeMax) * 0.5f;
+  const PointArray path = element.geometry->path();
+  Vec3d middle;  // of a line, an outline and a grid, from whichever end they begin
+  if (const size_t n = path.size()) middle = (path[0] + path[(n - 1) / 2] + path[n / 2] + path[n - 1]) * 0.25;
+  return to<float>(middle);
 }

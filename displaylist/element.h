@@ -83,6 +83,9 @@ struct RDElement : RangeRecord {
 };
 static_assert(sizeof(ElementRecord) <= 112);
 
+// A point amid it, which lies there however the host says where the element is: the middle of its box may not.
+Vec3f middleOf(const ElementRecord& element);
+
 // All records of an element from its head on: for (ElementRecord& record : records(head)).
 template <class Record>
 class RecordRange {

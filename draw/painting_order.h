@@ -13,7 +13,7 @@
 // 5. All that waits is painted before something comes that leaves no depth, or that lets it show through and keeps its
 //    place, as icons and points of sorted plans do; and at the end of a pass.
 //
-// PassState::turnOf decides this for each draw. A back end may paint it at another time, as long as nobody sees that.
+// PassState::decideTurn does this for each draw. A back end may paint it at another time, as long as nobody sees that.
 // draw/edge_rule.h tells how lines ask where they are seen, and paint/page_order.h what exports make of all this.
 #pragma once
 
@@ -36,7 +36,7 @@ enum class Pass : uint8_t {
   Glass
 };
 
-// When a draw is painted, and how it lies with the others: see PassState::turnOf.
+// When a draw is painted, and how it lies with the others: see PassState::decideTurn.
 struct DrawTurn {
   enum When : uint8_t {
     Now,          // or when it suits, for depths decide

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "displaylist/element.h"
 #include "draw/draw_context.h"
 #include "draw/paint_mode.h"
 #include "resources/texture.h"
@@ -37,9 +36,9 @@ DrawTurn::Asks PassState::asksOf(Drawn what) const {
   return depthTest_ && equalDepthPass_ && what == Drawn::Lines ? DrawTurn::Pixels : DrawTurn::Nothing;
 }
 
-DrawTurn PassState::turnOf(Drawn what) const {
+void PassState::decideTurn(Drawn what) {
   const RDRenderState& view = *context_->renderState;
-  DrawTurn turn{.asks = asksOf(what), .together = keepsTogether};
+  DrawTurn& turn = turn_ = {.asks = asksOf(what), .together = keepsTogether};
   turn.pass = passOf(turn.asks);
   // Marks of hidden-line display are for later displays, others for the next draws.
   const bool marks = stencilPass_.clear & ~StencilBit::Marked;
@@ -55,17 +54,6 @@ DrawTurn PassState::turnOf(Drawn what) const {
   turn.needNotWait = turn.pass == Pass::Solid && isFlat && !context_->linesMayWait && !view.linesWait();
   const bool leavesDepth = turn.isInScene() && !turn.asks && !turn.together;
   turn.depthWaits = context_->depthsWait && what == Drawn::Lines && leavesDepth;
-  return turn;
-}
-
-float PassState::middleOfElement() const {
-  const RDElement& element = *context_->element;
-  const Placement& place = context_->placement;
-  if (!element.geometry) return (place.toView(element.rangeMin).z + place.toView(element.rangeMax).z) / 2;
-  const PointArray path = element.geometry->path();
-  Vec3d middle;  // of a line, an outline and a grid, from whichever end they begin
-  if (const size_t n = path.size()) middle = (path[0] + path[(n - 1) / 2] + path[n / 2] + path[n - 1]) * 0.25;
-  return place.toView(to<float>(middle)).z;
 }
 
 bool PassState::cutsOut() const {

@@ -53,13 +53,13 @@ class PassState : public RDGlib {
   // When a draw in this state is painted, by draw/painting_order.h. Points and characters that are areas count as
   // faces.
   enum class Drawn : uint8_t { Faces, Lines, Texts };
-  DrawTurn turnOf(Drawn what) const;
+  void decideTurn(Drawn what);
   DrawTurn::Asks asksOf(Drawn what) const;
-  // Where it lies among what waits, by the z of its points; without any, or where they lie in no plane, as its element
-  // does, whatever part of that it is. It holds until the next draw.
-  template <class Z, class DepthOf>
-  PaintingOrder::Place placeOf(Drawn what, size_t count, Z z, DepthOf depthOf) {
-    const auto middle = [&] { return context_->element ? middleOfElement() : count ? z(0) : 0; };
+  // Where it lies among what waits, by the z of its points; without any, or where they lie in no plane, by the z amid
+  // its element, whatever part of that it is. It holds until the next draw.
+  template <class Z, class DepthOf, class Amid>
+  PaintingOrder::Place placeOf(Drawn what, size_t count, Z z, DepthOf depthOf, Amid amid) {
+    const auto middle = [&] { return context_->element ? amid(*context_->element) : count ? z(0) : 0; };
     PaintingOrder::Place place =
         PaintingOrder::placeOf(count, z, depthOf, what == Drawn::Lines, middle, planesOfDraw_);
     place.liesOnTop = what == Drawn::Texts && context_->passKind == PassKind::Soft;
@@ -93,6 +93,7 @@ class PassState : public RDGlib {
 
   bool multiplyPass_ = false;
   bool equalDepthPass_ = false;
+  DrawTurn turn_;  // of the current draw
 
  private:
   int blendLocked_ = 0, transparencyOverride_ = 0;
@@ -103,8 +104,5 @@ class PassState : public RDGlib {
   bool stencilMode_ = false;  // between setupStencil and endStencil
   std::vector<float> planesOfDraw_;
   Pass passOf(bool asks) const;
-  // The z of a point amid it, which lies there however the host says where the element is: the middle of its box may
-  // not.
-  float middleOfElement() const;
   void beginMarks();
 };

@@ -62,7 +62,8 @@ bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
   Vec3f corners[8];
   const bool isNoted = tiles_ && (ground_ || !tiles_->allPainted());
   // Outside the scene they come after what waits where they lie.
-  const bool isPlaced = isNoted || (bands_.anyLate() && (look_.alphaMode || !turnOf(Drawn::Faces).isInScene()));
+  decideTurn(Drawn::Faces);
+  const bool isPlaced = isNoted || (bands_.anyLate() && (look_.alphaMode || !turn_.isInScene()));
   if (isPlaced) {
     const FloatBox box = boxOf();
     const PointPlacement toView(place.rotationD, place.origin);

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "base/restore.h"
+#include "displaylist/element.h"
 #include "draw/draw_context.h"
 #include "kelvor/raster/convert.h"
 #include "kelvor/rdkelvor.h"
@@ -17,9 +18,10 @@ namespace Ask = kelvor::Ask;
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
 bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   if (!context_ || !vertices_.count || !target_.depth) return false;
-  turn_ = turnOf(kind & Lines ? Drawn::Lines : Drawn::Faces);
+  decideTurn(kind & Lines ? Drawn::Lines : Drawn::Faces);
   // The light of a picture with shadows comes bit by bit, and lines after all of it.
-  if ((turn_.endsWaiting || turn_.pass != waiting_.pass) && !light_.isOpen()) paintLateLines();
+  const bool goesOn = turn_.pass == waiting_.pass && turn_.pass != Pass::InOrder && !turn_.endsWaiting;
+  if (!goesOn && !light_.isOpen()) paintLateLines();
   if (waiting_.lines.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   seen_.read(*context_);
   if (!vertices_.areOnRaster()) project();
@@ -100,7 +102,8 @@ PaintingOrder::Place RDKelvor::placeOfDraw(int kind) {
       : kind & Texts ? Drawn::Texts
                      : Drawn::Faces,
       kind & Slopes ? 0 : vertices_.count, [this](size_t i) { return vertices_.positions[i].z; },
-      [this](float z) { return seen_.projection.depthOf(z) + depthOffset_; });
+      [this](float z) { return seen_.projection.depthOf(z) + depthOffset_; },
+      [this](const RDElement& element) { return context_->placement.toView(middleOf(element)).z; });
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

@@ -266,7 +266,6 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   bool hasConstantNormal_ = false;
 
   // Of the current draw.
-  DrawTurn turn_;
   kelvor::Draw draw_;
   uint32_t featureWord_ = 0;
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count

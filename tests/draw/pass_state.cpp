@@ -32,7 +32,8 @@ struct Painter : PassState {
     softLines.role = Role::Line, softLines.blends = true;
     context_ = &context, resetPasses();
   }
-  using PassState::Drawn, PassState::turnOf;
+  using PassState::Drawn;
+  const DrawTurn& turnOf(Drawn what) { return decideTurn(what), turn_; }
   void setViewport(int, int, int, int) override {}
   void showEdges() { view.edge.width = 1; }
   void seeThrough() {

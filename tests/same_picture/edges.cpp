@@ -240,3 +240,22 @@ static const Scene between{
       s.painter = rd_isContextAccelerated(v);
       rd_deleteView(v);
     }};
+// Lines that leave no depths could not tell what comes later before them.
+static const Scene onlyTested{"shapes over lines that leave no depths", {.levels = 2, .beside = false}, [](Stage& s) {
+                                RDView* const v = s.flat(true);
+                                rdi_beginPaint(v, 9, nullptr, nullptr, 1);
+                                rdi_overlay(v), rd_viewSmooth(v, 0, 33), rdi_testZ(v, 1);
+                                const auto draw = [&](const RDMatSymb* symbology, const auto& add) {
+                                  RDElement* const e = s.begin(symbology);
+                                  add(e);
+                                  rd_endElement(e), rdi_displayElement(v, e);
+                                };
+                                const double ends[] = {20, 50, 5, 620, 400, 5};
+                                const double area[] = {200, 30, 0, 400, 30, 0, 400, 440, 0, 200, 440, 0};
+                                draw(rd_defineMatSymb(0xC04000, 0, 9, 0),
+                                     [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+                                draw(s.grey, [&](RDElement* e) { rd_addShape(e, 4, area, 1); });
+                                rdi_endPaint(v);
+                                s.painter = rd_isContextAccelerated(v);
+                                rd_deleteView(v);
+                              }};
