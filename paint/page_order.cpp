@@ -406,7 +406,7 @@ bool PageOrder::sendPictures(DisplayEntry& entry, const Part& whole) {
   };
   if (!fills && !images && !lines) {
     if (covered_) return true;  // the host has taken its texture away meanwhile
-    if (borders) sendPaths(Part::Paths);
+    if (borders) sendPaths({Part::Paths, whole.first, whole.end});
     return borders;
   }
   const PagePiece piece =

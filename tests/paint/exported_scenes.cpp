@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <functional>
+#include <map>
 #include <random>
 #include <span>
 
@@ -774,6 +775,36 @@ TEST(ExportedScenes, OnlyWhatOneSeesThroughWaitsForTheRestOfAPlan) {
                [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 60, 40, 140, 150).data(), 1); });
   plan.expectSameExport("lines", [&] { rd_viewWireframe(plan.view, 0, 0); });
   plan.expectSameExport("fills", [&] { rd_viewSmooth(plan.view, 0, 4 | 8 | 32); });
+}
+
+// What shows through comes later than the shapes, and not with each of them, too.
+TEST(ExportedScenes, PartsOfAPlanComeOnceAlsoWithTexturedBorders) {
+  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
+  const std::vector<uint8_t> dots(4, 255);
+  rd_defineTexture(79, nullptr, 2, 2, 1, 5, dots.data()), rd_setLineTexture(79, 79);
+  const double origin[2] = {}, place[] = {60, 40, 0}, wide[] = {100, 0, 0}, tall[] = {0, 100, 0};
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 1, 0, 0, {}}, {0.3, 0, 0, 1, 0, 0, {}}, {0.3, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const uint16_t code = 'I';
+  rd_addGlyphToFont(1, code, origin, 4, bar, 1);
+  Drawing plan(240, 180);
+  rd_defineFrustum2d(plan.view, low, right, high, near);
+  rd_viewWireframe(plan.view, 0, 1);
+  plan.element(rd_defineFullMatSymb(0x0000FF, 0xE0E0E0, 0, 0, 6, 6, 0, nullptr, 79, 0), [&](RDElement* e) {
+    const double line[] = {120, 20, 0, 120, 160, 0};
+    rd_addShape(e, 4, rectangle(2, 0, 20, 20, 110, 160).data(), 1), rd_addLineStrip(e, 2, line);
+    rd_addTextString(e, 1, 1, 0, &code, place, wide, tall, nullptr);
+    rd_addShape(e, 4, rectangle(2, 0, 130, 20, 220, 160).data(), 1);
+  });
+  rd_assignPlot(plan.view, 240, 180, 0, 0, 0, 0, 0, 0, 1, 240, 180, nullptr);
+  static std::map<uint32_t, int> areas;  // by colour
+  static uint32_t fill;
+  rd_paintExportPlot2(
+      plan.view, 0, nullptr, nullptr, [](uint32_t, uint32_t f, int32_t, uint32_t, int32_t, int32_t) { fill = f; },
+      nullptr, [](int32_t, const uint8_t*, const float*, int32_t) { ++areas[fill]; }, nullptr, nullptr, nullptr,
+      nullptr,
+      [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t, const void*, double, int32_t) {});
+  EXPECT_EQ(areas, (std::map<uint32_t, int>{{0x0000FF, 1}, {0xE0E0E0, 2}}));
 }
 
 TEST(ExportedScenes, BlankAreasCoverLinesAlsoWithoutFills) {
