@@ -60,6 +60,7 @@ void release(Cache* cache) {
   if (!unregister(cache)) return;
   cache->retire();
   if (cache->inPaint || DeletionsWait::now()) {
+    cache->deleteListed();
     Registry& r = registry();
     std::lock_guard guard(r.lock);
     r.condemned.push_back(cache);
@@ -256,6 +257,13 @@ void RDCache::deleteElement(ElementRecord* head) {
     drawn ? ++deferredCount_ : --elementCount_;
   }
   drawn ? defer(head) : freeRecords(head);
+}
+
+void RDCache::deleteListed() {
+  constexpr uint32_t others = ElementFlag::Free | ElementFlag::SubElement | ElementFlag::Open;
+  for (ElementRecord* block : blocks_)
+    for (ElementRecord& record : std::span(block, blockRecords))
+      if (record.flags & ElementFlag::Listed && !(record.flags & others)) deleteElement(&record);
 }
 
 void RDCache::deleteRecords(ElementRecord* chain) { isDrawn(chain) ? defer(chain) : freeRecords(chain); }

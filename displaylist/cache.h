@@ -67,6 +67,8 @@ struct RDCache {
   // Deletes a closed element, or records that were taken out of one. What a view draws waits for flushDeferredDeletes.
   void deleteElement(ElementRecord* head);
   void deleteRecords(ElementRecord* chain);
+  // Those that views may show.
+  void deleteListed();
   void flushDeletes();
   // Views no longer show what waits.
   void unlistDeferred();

@@ -297,7 +297,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   inheritHighlight(entry);
   entry.stateBits |= ClipState::Changed;
   if (entry.changes && !entry.isTemporary()) alter();
-  if (!++entry.changes) forgetClipVisibility(), ++entry.changes;  // 0 means that it is new
+  if (!++entry.changes) list_.forgetClipVisibility(), ++entry.changes;  // 0 means that it is new
   entry.transform = clip.transform;
   entry.depthOffset = clip.depthOffset;
   entry.frameMode = clip.frameMode;

@@ -145,9 +145,7 @@ void changeGroupsOf(const ElementRecord* chain) {
 }
 
 void forgetClipVisibility() {
-  forEachDisplayList([](DisplayList& list) {
-    list.forEachEntry([](DisplayEntry& entry) { entry.priority &= ~EntryFlag::ClipMask; });
-  });
+  forEachDisplayList([](DisplayList& list) { list.forgetClipVisibility(); });
 }
 
 void exchangeRecords(ElementRecord* a, ElementRecord* b) {

@@ -550,6 +550,10 @@ void EntrySlots::forEachEntry(FunctionRef<void(DisplayEntry&)> visit) {
   });
 }
 
+void EntrySlots::forgetClipVisibility() {
+  forEachEntry([](DisplayEntry& entry) { entry.priority &= ~EntryFlag::ClipMask; });
+}
+
 void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
                          uint32_t flags) {
   if (!head || head->isOpen()) return;

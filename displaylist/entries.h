@@ -250,6 +250,8 @@ class EntrySlots : public EntryQueue {
   void removeOf(const Cache& cache, Records forEachRecord);
   // Visits all live entries.
   void forEachEntry(FunctionRef<void(DisplayEntry&)> visit);
+  // What they know of how their records lie to clips.
+  void forgetClipVisibility();
 
   // The group of an entry of the current slot, null where there are none.
   EntryGroup* groupOf(const DisplayEntry& entry) { return currentSlot == 0 ? &groups_[entry.group] : nullptr; }

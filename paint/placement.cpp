@@ -80,7 +80,7 @@ void prepareElement(RDDrawContext& context, ClipSetEntry* entry, const double* o
   if (!sameEntry) {
     place(placement, context.renderState->def, entry->transform, entry->frameMode);
     context.preparedEntry = entry;
-    if (!captureInProgress()) compileClip(context, *entry);
+    compileClip(context, *entry);
   }
   if (origin) {
     placement.origin = {origin[0], origin[1], origin[2]};

@@ -142,5 +142,5 @@ void rd_projectDepth(RDView* handle, double offset) {
   flushImmediateElement(*view);
   if (open && (!window->depthTest || !window->depthWrite || view->asked & (paint::WhiteOut | paint::Overlay))) return;
   context.depthOffset = step;
-  if (open && !context.vectorMode && !captureInProgress()) applyDepthOffset(context);
+  if (open && !context.vectorMode) applyDepthOffset(context);
 }

@@ -260,7 +260,7 @@ class Traversal {
       context_.fx->setShadowOption(true);
     if (!context_.ignoreDepthOffset && step != context_.depthOffset) {
       context_.depthOffset = step;
-      if (!context_.vectorMode && !captureInProgress()) applyDepthOffset(context_);
+      if (!context_.vectorMode) applyDepthOffset(context_);
     }
     if (isLost(record)) return;
     if (!later_) walk_.followsLines |= walk_.later.queues[softSlot - 1].head != nullptr;

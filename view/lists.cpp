@@ -90,8 +90,8 @@ void rd_selectAltList(RDView* view) {
   const auto copied = [&](const ClipSetEntry* entry) { return entry ? to.clips.copyChain(entry) : nullptr; };
   const Pen& pen = view->mainList->pen(*view);
   Pen& own = to.pen(*view);
-  ClipSetEntry* current = copied(pen.clipSet);
-  own.clipSet = current ? current : to.clips.base;
+  to.clips.popAllToBase(own.clipSet);
+  if (ClipSetEntry* const current = copied(pen.clipSet)) own.clipSet = current;
   to.lights.clear();
   for (const LightRecord* light = from.lights.head(); light; light = light->next)
     to.lights.append(*light)->clipSet = copied(light->clipSet);

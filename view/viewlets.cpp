@@ -148,7 +148,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   inner.viewletOrigin = place;
   inner.viewletSize[0] = float(width);
   inner.viewletSize[1] = float(height);
-  inner.attachedInCapture = captureInProgress() && !view->currentList->head;
+  inner.attachedInCapture = isCapturing(*view) && !view->currentList->head;
   inner.viewport = {0, 0, referenceWidth, referenceWidth};
   inner.pixelsPerUnit[0] = inner.pixelsPerUnit[1] = 1.0f;
 

@@ -186,6 +186,54 @@ TEST(Painted, ClipsCutWhatIsThereAfterAnyNumberOfChanges) {
   EXPECT_EQ(s.paint().count(seenRed), 40u * 30);
 }
 
+// Clips lose the elements that bound them while all lists are being looked through.
+TEST(Painted, AClipGetsAnyNumberOfNewBounds) {
+  Scene s;
+  RDElement* bound = s.makeSquare(blue, 0, 0, 10);
+  rd_defineTransClipFill(s.view, 1, 0, nullptr, 0, bound);
+  rd_pushTransClip(s.view, 1);
+  s.square(red, 0, 0, 30);
+  for (int i = 0; i <= 32768; ++i) {
+    rd_deleteElement(bound);
+    bound = s.makeSquare(blue, 0, 0, 20);
+    rd_defineClipFill(s.view, 1, bound);
+  }
+  EXPECT_EQ(s.paint().count(seenRed), 20u * 20);
+}
+
+// That view records what is drawn, and paints nothing.
+TEST(Painted, ClipsCutWhileAnotherViewCaptures) {
+  Scene s, other;
+  alignas(8) std::byte place[16 + 2 * sizeof(ClipDefinitionPlane)];
+  definition(place, 0, 15);
+  rd_defineTransClip(s.view, 1, 0, nullptr, 0, reinterpret_cast<ClipDefinitionPiece*>(place));
+  rd_pushTransClip(s.view, 1);
+  s.square(red, 0, 0, 30);
+  ASSERT_EQ(rdi_beginPaintCapture(other.view), 0);
+  EXPECT_EQ(s.paint().count(seenRed), 15u * 30);
+  rdi_endPaint(other.view);
+}
+
+// Only the paint that still has to draw its glass keeps that.
+TEST(Painted, ACacheThatIsDeletedGoesFromAllViews) {
+  Scene shows, draws;
+  RDCache* const file = rd_createCache(0);
+  const auto add = [&](uint32_t colour, uint32_t id) {
+    const double corners[] = {5, 5, 0, 25, 5, 0, 25, 25, 0, 5, 25, 0};
+    RDElement* const e = rd_beginElement(file, id, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(colour, colour, 1, 0)), rd_addShape(e, 4, corners, 1), rd_endElement(e);
+    return e;
+  };
+  rd_assignElementToView(shows.view, add(red, 7), 0);
+  rdi_beginPaint(draws.view, 9, nullptr, nullptr, 1);
+  rdi_displayElement(draws.view, add(halfRed, 8));
+  rdi_endPaint(draws.view);
+  rd_deleteCache(file);
+  EXPECT_EQ(rd_checkElementIDInView(shows.view, 7, nullptr), 0);
+  EXPECT_EQ(shows.paint().count(seenWhite), 64u * 48);
+  rd_paintLast(draws.view, 9, nullptr, nullptr);
+}
+
 // Pushed for what is drawn at once, it may stay for many paints.
 TEST(Painted, ATemporaryClipHoldsUntilItIsPopped) {
   Scene s;
