@@ -39,20 +39,20 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
                    {Format::RGBA16, "LightTex"},
                    {Format::RGBA16, "LightSumTex"},
                    {Format::DepthStencil, "WholeZ"}};
-  std::array<gpu::TextureRef, Uses> larger = textures_;
+  std::array<gpu::TextureRef, Uses> made = textures_;
   for (const Use use : uses) {
     const auto [format, name, side] = kinds[use];
     gpu::TextureInfo info{
         .format = format, .width = (width + side - 1) / side, .height = (height + side - 1) / side, .target = true};
     if (use == Shadows) info.slices = slices;
-    if (larger[use] && gpu::infoOf(*larger[use]).slices >= info.slices) continue;
-    larger[use] = makeEmpty(device, info);
-    if (larger[use]) continue;
+    if (made[use] && gpu::infoOf(*made[use]).slices >= info.slices) continue;
+    made[use] = makeEmpty(device, info);
+    if (made[use]) continue;
     if (settings().glstats)
       rd_log("\n  Create of %s Texture Failed at width %d height %d  sts = %d\n", name, info.width, info.height,
              device.failure());
     return false;
   }
-  textures_ = std::move(larger);
+  textures_ = std::move(made);
   return true;
 }

@@ -244,6 +244,7 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;
   const bool overridden = context.requestedState & state::Override;
+  const int32_t clearLine = passOfGlass(view), clearFill = context.meterPass ? 1 : clearLine;
   Transparency codes;
   const auto fillAlpha = [&](bool hidden, bool multiply) {
     if (hidden || (context.fillHidden && view.wireframeDisplay)) return 0.0f;
@@ -266,7 +267,7 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   if (symbology.flags & symb::Blank) {  // all of it has one colour
     float colour[4];
     if (!resolveFillColour(context, colour, nullptr)) return codes;
-    codes.text = codes.line = codes.fill = passOfGlass(view);
+    codes.text = codes.line = clearLine, codes.fill = clearFill;
     codes.lineAlpha = codes.fillAlpha = colour[3];
     return codes;
   }
@@ -296,9 +297,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
     codes.fillAlpha = codes.fillAlpha < view.hiddenLineOpacity && !seesThrough ? 0.0f : 1.0f;
     return codes;
   }
-  if (codes.fillAlpha < 0.99f) codes.fill = context.meterPass ? 1 : passOfGlass(view);
+  if (codes.fillAlpha < 0.99f) codes.fill = clearFill;
   if (!edgeColours) codes.lineAlpha = 1 - symbology.lineRgba[3];
-  if (codes.lineAlpha < 0.99f) codes.line = codes.text = passOfGlass(view);
+  if (codes.lineAlpha < 0.99f) codes.line = codes.text = clearLine;
   // The lines of a drawing show where the face itself does not.
   if (fill && fill->colorBlock && (view.wireframeDisplay || (seesThrough && codes.fillAlpha < 0.003f)))
     codes.fillAlpha = codes.lineAlpha, codes.fill = codes.line;

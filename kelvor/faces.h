@@ -163,8 +163,8 @@ inline void lookInside(Shape& shape, int n, CornerKind kind, const KelvorDrawSta
   }
 }
 
-// Whether the texture of a face is as even on the screen as in a parallel view: that of a line with a width in pixels is,
-// however deep the line runs.
+// Whether the texture of a face is as even on the screen as in a parallel view: that of a line with a width in pixels
+// is, however deep the line runs.
 inline bool hasEvenTexture(const Corner* corners, int n) {
   const auto weight = [](const Corner& c) { return c.texture[2] * c.z; };
   return std::all_of(corners + 1, corners + n, [&, first = weight(corners[0])](const Corner& c) {

@@ -10,7 +10,9 @@
    Points may come several times: equal ones are one. Without normals, surfaces are smooth where faces meet at less than
    the angle of rd_setMeshMaxSmoothAngle, 0.8 radians at first, and sharp elsewhere. That is the angle which is seen,
    also where a root transform or a clip stretches them; but meshes of more than 65,000 points keep their creases then,
-   and stay as fast. */
+   and stay as fast.
+   Without texture coordinates each triangle and each quad shows a texture once, from corner to corner, and a larger
+   polygon as a shape does. One of a size in the world runs on over faces that follow each other in a plane. */
 #ifndef RENDARA_MESHES_H
 #define RENDARA_MESHES_H
 

@@ -123,7 +123,6 @@ bool Recording::copyDepth(Texture& to, int32_t x, int32_t y, Texture& from, cons
   std::array<uint32_t, 4> constants{way(area.x, x), way(area.y, y)};
   if (!drawOwn(CopyDepth, draw, place, constants)) return false;
   if (!from.marked) return true;
-  to.marked |= from.marked;
   draw.depth.write = false, draw.depth.reference = 0xFF;
   for (uint32_t bit = 1; bit < 256; bit *= 2) {
     if (!(from.marked & bit)) continue;
