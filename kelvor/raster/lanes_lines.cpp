@@ -35,7 +35,7 @@ struct Pair {
     const bool nextSeen = nextIsNearest || (secondIsIn && isThinlyCovered(plane.word[second]));
     if (!seen && !nextSeen) return;
     const uint32_t a = seen ? plane.word[first] : 0, b = nextSeen ? plane.word[second] : 0;
-    const Floats old = _mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(_mm_cvtsi64_si128(int64_t(uint64_t(b) << 32 | a))));
+    const Floats old = _mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(_mm_set_epi32(0, 0, int(b), int(a))));
     const float one = s.ramp[int((1 - f) * 255)], other = s.ramp[int(f * 255)];
     const Floats weight{one, one, one, one, other, other, other, other};
     Floats c = F.blend ? old * mul + add : add;

@@ -29,6 +29,8 @@ constexpr Tables narrow{&lanes16::narrowScreenFaces, &lanes16::narrowPerspective
 
 #ifdef KELVOR_WIDE
 bool hasEightLanes() { return __builtin_cpu_supports("avx2"); }
+#endif
+#if defined KELVOR_WIDE && KELVOR_WIDE == 16
 bool hasSixteenLanes() {
   return hasEightLanes() && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
          __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");

@@ -9,12 +9,15 @@
 
 namespace kelvor {
 
-// What the processor can do at once.
+// What the processor can do at once, as far as the routines for that are built.
 #ifdef KELVOR_WIDE
 bool hasEightLanes();
-bool hasSixteenLanes();
-#else  // the routines for that are not built
+#else
 constexpr bool hasEightLanes() { return false; }
+#endif
+#if defined KELVOR_WIDE && KELVOR_WIDE == 16
+bool hasSixteenLanes();
+#else
 constexpr bool hasSixteenLanes() { return false; }
 #endif
 

@@ -138,8 +138,9 @@ TEST(Lighting, SeveralVerticesAreLitAsOne) {
     LitColour alone[most + 1], together[most + 1];
     std::memset(alone, 1, sizeof alone);
     lane::shine(terms, v, count, alone);
-    for (Shine* const several : {lanes::shine, lanes16::shine}) {
-      if (several == lanes::shine ? !hasEightLanes() : !hasSixteenLanes()) continue;
+    for (Shine* const several :
+         {hasEightLanes() ? lanes::shine : nullptr, hasSixteenLanes() ? lanes16::shine : nullptr}) {
+      if (!several) continue;
       std::memset(together, 1, sizeof together);
       several(terms, v, count, together);
       ASSERT_EQ(std::memcmp(together, alone, sizeof alone), 0) << round;
