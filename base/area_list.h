@@ -2,10 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <utility>
-#include <vector>
 
 #include "base/vec.h"
 
@@ -19,12 +19,13 @@ constexpr Rect around(const Rect& a, const Rect& b) {
   return {x, y, std::max(a.x + a.w, b.x + b.w) - x, std::max(a.y + a.h, b.y + b.h) - y};
 }
 
+// It needs no memory, so that a paint can still note what it has left out.
 class AreaList {
  public:
   // Rectangles that overlap become one, and so do the nearest ones when there are too many.
   void add(Rect area) {
     if (isEmpty(area)) return;
-    for (size_t i = 0; i < areas_.size();) {
+    for (size_t i = 0; i < count_;) {
       if (!overlaps(areas_[i], area)) {
         ++i;
         continue;
@@ -32,35 +33,34 @@ class AreaList {
       area = around(area, take(i));
       i = 0;
     }
-    areas_.push_back(area);
-    if (areas_.size() > most) joinNearest();
+    areas_[count_++] = area;
+    if (count_ > most) joinNearest();
   }
   // Forgets those that lie in an area as a whole.
   void remove(const Rect& area) {
-    std::erase_if(areas_, [&](const Rect& each) { return contains(area, each); });
+    const auto gone = [&](const Rect& each) { return contains(area, each); };
+    count_ = size_t(std::remove_if(areas_.begin(), areas_.begin() + count_, gone) - areas_.begin());
   }
-  void clear() { areas_.clear(); }
+  void clear() { count_ = 0; }
 
-  bool empty() const { return areas_.empty(); }
-  const Rect& back() const { return areas_.back(); }
-  auto begin() const { return areas_.begin(); }
-  auto end() const { return areas_.end(); }
+  bool empty() const { return count_ == 0; }
+  const Rect& back() const { return areas_[count_ - 1]; }
+  const Rect* begin() const { return areas_.data(); }
+  const Rect* end() const { return begin() + count_; }
 
  private:
   static constexpr size_t most = 6;
 
   Rect take(size_t i) {
-    std::swap(areas_[i], areas_.back());
-    const Rect area = areas_.back();
-    areas_.pop_back();
-    return area;
+    std::swap(areas_[i], areas_[--count_]);
+    return areas_[count_];
   }
   static int64_t size(const Rect& r) { return int64_t(r.w) * r.h; }
   void joinNearest() {
     size_t a = 0, b = 1;
     int64_t least = INT64_MAX;
-    for (size_t i = 0; i < areas_.size(); ++i)
-      for (size_t k = i + 1; k < areas_.size(); ++k) {
+    for (size_t i = 0; i < count_; ++i)
+      for (size_t k = i + 1; k < count_; ++k) {
         const int64_t more = size(around(areas_[i], areas_[k])) - size(areas_[i]) - size(areas_[k]);
         if (more < least) least = more, a = i, b = k;
       }
@@ -68,5 +68,6 @@ class AreaList {
     add(around(take(a), last));
   }
 
-  std::vector<Rect> areas_;
+  std::array<Rect, most + 1> areas_;
+  size_t count_ = 0;
 };

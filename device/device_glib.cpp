@@ -70,7 +70,7 @@ void DeviceGlib::comeBack() {
 }
 
 bool DeviceGlib::bind(DeviceFrame& frame) {
-  finish();
+  finish(), margin_ = {};
   frame_.bind(&frame);
   planner_.setPart({frame.x, frame.y, frame.width, frame.height}, frame.pageWidth, frame.pageHeight);
   return true;

@@ -62,8 +62,10 @@ void Bands::setTarget(const RasterTarget& target) {
   endLate(), settle();
   if (const bool several = usableCores() > 1; several != several_)
     several_ = several, current_.reset(), other_.reset();  // they differ in size
-  if (!rows_ || target.width != target_.width || target.height != target_.height || target.top != target_.top ||
-      !target.colour != !target_.colour)
+  if (!target.depth)
+    rows_.reset();
+  else if (!rows_ || target.width != target_.width || target.height != target_.height || target.top != target_.top ||
+           !target.colour != !target_.colour)
     rows_ = std::make_unique<BandRows>(target);
   target_ = target;
 }

@@ -86,7 +86,7 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles
   areas_.forgetMarks();
   counts_.drop();
   if (!target.word != !target_.word) waiting_.lines.clear();  // they wait for a picture of the other kind
-  page_.leave();
+  page_.leave(), margin_ = {};  // that of the last target
   // A pixel is found by a number of 31 bits.
   const bool usable = target.width > 0 && target.height > 0 &&
                       int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();

@@ -18,6 +18,7 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 #include "fx/effects.h"
+#include "kelvor/rdkelvor.h"
 #include "paint/background.h"
 #include "paint/clip_switch.h"
 #include "paint/damage.h"
@@ -195,6 +196,19 @@ int32_t endFrame(const Paint& paint) {
   context.damageRecord = nullptr;  // the window may go
   view.frame.isOutside = view.frame.isShaped = false;
   return window ? window->checkDevice("d11devCtx Map (r)") : 0;
+}
+
+void breakOffFrame(RDView& view) {
+  RDView* const viewlet = std::exchange(view.currentViewlet, nullptr);
+  RDView& open = viewlet ? *viewlet : view;
+  RDWindowContext& window = *view.windowContext;
+  window.shown.stale.add(intersection(window.paintRect, view.renderState.viewport));
+  if (RDKelvor* const kelvor = open.drawContext.softTarget) kelvor->releaseMemory();  // while it has its planes
+  releaseEffects(open.drawContext);
+  open.drawContext.damageRecord = nullptr;
+  open.renderState.updatePixelScales();  // a movement has coarser ones
+  open.renderState.restoreViewBounds();
+  if (viewlet) viewlet->asked = 0;
 }
 
 int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {

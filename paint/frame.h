@@ -16,6 +16,8 @@ void beginFrame(const Paint& paint);
 void inheritTone(const RDView& view, RDView& viewlet);
 // Returns 0, or 12 when the window's buffers were lost.
 int32_t endFrame(const Paint& paint);
+// Ends the open one of a paint that an exception has left, without what it has still to draw.
+void breakOffFrame(RDView& view);
 
 // Attaches the effects object in an FxMode.
 void bindEffects(RDDrawContext& context, int32_t mode);

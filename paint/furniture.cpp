@@ -131,6 +131,7 @@ void drawGrid(RDView& view, const float* colour) {
       addGridLines(view.renderState.viewport, painted, view.renderState.gridPoints[2 * pair],
                    view.renderState.gridPoints[2 * pair + 1], lines);
   if (lines.empty()) return;
+  if (DamageRecord* const damage = view.drawContext.damageRecord) damage->grow(painted);
 
   view.drawContext.resetDrawState(state::FixedColour);
   view.drawContext.edge.hiddenWidth = 0;  // no part of it counts as a hidden edge

@@ -5,6 +5,7 @@
 
 #include "base/restore.h"
 #include "frame/window_context.h"
+#include "paint/frame.h"
 #include "paint/walk.h"
 #include "rendara/view.h"
 #include "view/view.h"
@@ -24,9 +25,11 @@ int32_t runPaint(RDView* view, F paint) {
   if (ViewInUse::of(view)) return 12;
   closeOpenFrame(*view);
   const ViewInUse inUse(view);
-  // Also when memory runs out no frame stays open.
+  // Also when memory runs out or a callback throws no frame stays open.
   const AtExit end([=] {
-    if (view->windowContext) view->windowContext->endFrame();
+    if (!view->windowContext) return;
+    if (view->windowContext->frameKind) breakOffFrame(*view);
+    view->windowContext->endFrame();
   });
   return paint(*view);
 }

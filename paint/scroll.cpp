@@ -82,7 +82,10 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   scrollPixels(view, from, x.from, y.from, picture::Full, x.to, y.to, x.extent, y.extent);
   state.shiftByPixels(x.remainder, y.remainder);
 
-  const DamageRecord damage = std::exchange(window.damage, {});
+  const AtExit noted([&, damage = std::exchange(window.damage, {})] {
+    window.damage = damage;
+    window.damage.note(viewport);
+  });
   constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart | paint::Part;
   int32_t status = 0;
   Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
@@ -104,8 +107,6 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
     if (!status) status = second;
   }
   if (status) shown.stale.add(withMargin(view, columns, margin)), shown.stale.add(withMargin(view, rows, margin));
-  window.damage = damage;
-  window.damage.note(viewport);
 
   int32_t presented = 0;
   if (const uint32_t to = flags & ~picture::Full) {

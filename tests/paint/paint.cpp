@@ -3,6 +3,7 @@
 #include <functional>
 #include <random>
 
+#include "base/restore.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
 
@@ -188,6 +189,35 @@ TEST(Paint, AsksTheHostAndHeedsItsAnswer) {
   EXPECT_EQ(asked, 1);
   EXPECT_EQ(rd_needsPaint(scene.view), 1);
   EXPECT_EQ(scene.at(30, 10), seenWhite);
+}
+
+// In a part, in the pictures of a movement, and in a viewlet.
+TEST(Paint, IsAsBeforeAfterACallbackThrew) {
+  static int calls;  // until it throws
+  const double poles[] = {5, 5, 0, 60, 290, 0, 130, -150, 0, 195, 145, 0}, place[] = {150, 40, 0};
+  const double origin[] = {60, 50}, size[] = {60, 50};
+  Scene scene(200, 150);
+  RDView* const viewlet = rd_createView();
+  look(viewlet, 80, 50), rd_viewWireframe(viewlet, 0, 0);
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, place, 40, 30, nullptr, nullptr), 0);
+  addElement<SlowGeometry>(scene), scene.square(red, 90, 60);
+  scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addBezier(e, 4, 3, poles, nullptr, 0); });
+  {
+    const Restore inside(scene.view, viewlet);
+    addElement<SlowGeometry>(scene), scene.square(blue, 110, 80);
+  }
+  const Picture whole = scene.paint();
+  const auto breakOff = [&](int call, uint32_t flags, bool isPart) {
+    const auto ask = []() -> int32_t { return --calls ? 0 : throw 1; };
+    calls = call;
+    EXPECT_THROW(rd_paintCB(scene.view, flags, isPart ? origin : nullptr, isPart ? size : nullptr, restart, ask), int);
+  };
+  for (const auto& [call, flags, isPart] : {std::tuple(1, 9u, true), {1, 3u, false}, {2, 9u, false}}) {
+    for (int i = 0; i < 5; ++i) breakOff(call, flags, isPart);
+    scene.square(red, 92, 62, 4);  // seen only if it comes into the viewlet
+    EXPECT_TRUE(samePicture(scene.paint(), whole)) << call << ' ' << flags << ' ' << isPart;
+  }
+  breakOff(1, 9, false);  // and the view may go
 }
 
 TEST(Paint, KeepsToTheRectangle) {
@@ -520,6 +550,20 @@ TEST(Paint, TracksTheDamagedRegion) {
   EXPECT_EQ(rd_haveRegion(scene.view, nullptr, nullptr), 1);
   rd_accumulateRegion(scene.view, 1);
   EXPECT_EQ(rd_haveRegion(scene.view, origin, size), 0);
+}
+
+TEST(Paint, TracksTheGridThatTheHostDraws) {
+  Scene scene;
+  const double corner[] = {4, 2}, opposite[] = {20, 10};
+  const float colour[] = {0, 1, 0};
+  scene.paint();
+  rd_windowGrid(scene.view, 0, corner, opposite, nullptr, nullptr);
+  rd_accumulateRegion(scene.view, 1);
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, goOn);
+  rdi_displayGrid(scene.view, colour);
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(scene.at(20, 7), seenGreen);
+  EXPECT_EQ(rd_haveRegion(scene.view, nullptr, nullptr), 1);
 }
 
 TEST(Paint, TracksWhereTheSavedPictureCameBack) {
