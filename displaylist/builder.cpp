@@ -21,10 +21,17 @@ struct Contents {
   const MatSymb* matSymb = nullptr;
   RDGeom* geometry = nullptr;
   Vec3f rangeMin, rangeMax;
+  bool hasAreas = false;
 };
 
 Contents contentsOf(const ElementRecord& r) {
-  return {uint16_t(r.flags & Contents::flagMask), r.symbologyKey, r.matSymb, r.geometry, r.rangeMin, r.rangeMax};
+  return {uint16_t(r.flags & Contents::flagMask),
+          r.symbologyKey,
+          r.matSymb,
+          r.geometry,
+          r.rangeMin,
+          r.rangeMax,
+          r.hasAreas != 0};
 }
 
 void setContents(ElementRecord& r, const Contents& c) {
@@ -33,6 +40,7 @@ void setContents(ElementRecord& r, const Contents& c) {
   r.geometry = c.geometry;
   r.rangeMin = c.rangeMin;
   r.rangeMax = c.rangeMax;
+  r.hasAreas = c.hasAreas;
   r.flags = (r.flags & ~Contents::flagMask) | c.flags;
 }
 
@@ -123,11 +131,14 @@ void dropNewestGeometry() {
 }
 
 void OpenElementState::setPlacement(const double* m) {
+  const bool hasPlane = originSet && head->is2d();  // that of its first point
+  if (hasPlane) depth = origin.z;
   hasPlacement = m != nullptr;
   if (!m) return;
   placement = {{{m[0], m[1], m[2]}, {m[4], m[5], m[6]}, {m[8], m[9], m[10]}}};
   placementOffset = {m[3], m[7], m[11]};
   if (originSet) placementOffset -= origin;
+  if (hasPlane) placementOffset.z = -placement[2].z * depth;
 }
 
 void OpenElementState::setOrigin(Vec3d p) {

@@ -295,7 +295,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   const ClipRecord& clip = *entry.clip;
   const ClipSetEntry* parent = entry.parent;
   inheritHighlight(entry);
-  entry.stateBits |= ClipState::Changed;
+  entry.stamp = nextStamp();
   if (entry.changes && !entry.isTemporary()) alter();
   if (!++entry.changes) list_.forgetClipVisibility(), ++entry.changes;  // 0 means that it is new
   entry.transform = clip.transform;

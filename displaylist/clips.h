@@ -71,7 +71,7 @@ struct ClipRecord {
 };
 
 namespace ClipState {
-enum : uint16_t { Highlighted = 0x2, Changed = 0x4, InUse = 0x10, Captured = 0x20 };
+enum : uint16_t { Highlighted = 0x2, InUse = 0x10, Captured = 0x20 };
 }
 
 // A clip under its parents.
@@ -80,8 +80,9 @@ struct ClipSetEntry {
   double depthOffset = 0;
   PlaneSet* planeSets = nullptr;  // its own planes, then the parent's
   uint16_t frameMode = 0;
-  uint16_t stateBits = 0;     // Changed: since the draw context last prepared it
+  uint16_t stateBits = 0;
   uint16_t changes : 15 = 0;  // counts evaluations
+  uint32_t stamp = 0;         // of the last one: no other has it, of any clip set
   ClipSetEntry* parent = nullptr;
   ClipSetEntry *firstChild = nullptr, *nextSibling = nullptr;
   ClipSetEntry* nextOfClip = nullptr;

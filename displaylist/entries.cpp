@@ -636,7 +636,10 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   else
     list.place(view, first, last,
                placeholder && list.sorted && !liesAsDeep(view, replaced, *first) ? nullptr : placeholder);
-  list.addIds(first, last);
+  if (before.count)
+    list.ids_.insertBehind(before.last, first, last);
+  else
+    list.addIds(first, last);
   if (transient) return;
   if (last->queueNext && list.sorted) list.miss(id, clipSet);
   if (const auto runs = list.runs_.find(id); runs != list.runs_.end()) {

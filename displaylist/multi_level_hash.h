@@ -35,6 +35,15 @@ class MultiLevelHash {
     if (count_ > threshold_) grow();
   }
 
+  // A chain that follows an entry of its key which is in the table.
+  void insertBehind(T* before, T* first, T* last) {
+    std::lock_guard guard(lock_);
+    look(before->*Key);  // from now on it is in the newest level
+    count_ += length(first, last);
+    last->*Next = std::exchange(before->*Next, first);
+    if (count_ > threshold_) grow();
+  }
+
   // The first entry of the key's run, or null.
   T* find(KeyType key) {
     std::lock_guard guard(lock_);

@@ -85,6 +85,7 @@ struct PaintPass {
 // The clips in force, and what is drawn for them.
 struct ClipsInForce {
   ClipSetEntry *preparedEntry = nullptr, *activeClipSet = nullptr;
+  uint32_t preparedStamp = 0;  // other views may have seen a change before
   bool skipDrawing = false;
   // The filled clips in force, each within the one before it.
   struct OpenClip {

@@ -167,9 +167,7 @@ int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDraw
   const AtExit forget([&] { context.element = nullptr; });
   if (const BoundingRangeRecord* around = boundingRange ? coveringRange(*view) : nullptr) {
     ClipSetEntry* clipSet = view->currentList->pen(*view).clipSet;
-    if (clipSet != context.preparedEntry || clipSet->stateBits & ClipState::Changed) {
-      prepareElement(context, clipSet, nullptr);
-    }
+    prepareElement(context, clipSet, nullptr);
     context.element = &element;
     context.insideView = around->insideView;
     context.subPixel = around->subPixel;

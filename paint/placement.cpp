@@ -70,16 +70,12 @@ void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
 
 void prepareElement(RDDrawContext& context, ClipSetEntry* entry, const double* origin) {
   Placement& placement = context.placement;
-  if (entry->stateBits & ClipState::Changed) {
-    entry->stateBits &= static_cast<uint16_t>(~ClipState::Changed);
-    context.preparedEntry = nullptr;
-  }
-  const bool sameEntry = entry == context.preparedEntry;
+  const bool sameEntry = entry == context.preparedEntry && entry->stamp == context.preparedStamp;
   if (sameEntry && !origin) return;
   ++placement.stamp;
   if (!sameEntry) {
     place(placement, context.renderState->def, entry->transform, entry->frameMode);
-    context.preparedEntry = entry;
+    context.preparedEntry = entry, context.preparedStamp = entry->stamp;
     compileClip(context, *entry);
   }
   if (origin) {

@@ -107,7 +107,15 @@ bool isIdle(const RDView& view) {
 
 bool hasCapture(const std::shared_ptr<DisplayList>& list) { return list && list->captureCache; }
 
+// Whether a call that asks the host back draws from the list, whichever view it is for.
+bool isDrawn(const DisplayList* list) {
+  bool drawn = false;
+  forEachView([&](const RDView& view) { drawn = drawn || (view.currentList == list && ViewInUse::of(&view)); });
+  return drawn;
+}
+
 void resetLists(RDView& view, bool main, bool alternate) {
+  if (isDrawn(view.mainList.get()) || isDrawn(view.altList.get())) return;
   releasePaintState(view, true);
   if (main && view.mainList) view.mainList->reset();
   if (alternate && view.altList) {
@@ -116,7 +124,6 @@ void resetLists(RDView& view, bool main, bool alternate) {
   }
   if (!hasCapture(view.mainList) && !hasCapture(view.altList)) forgetModes(view.renderState);  // those of captures
   freeDrawnTextures(view);
-  if (!view.windowContext) return;
   forEachViewlet(view, [&](RDView& viewlet) {
     if (viewlet.deletePending)
       destroyView(&viewlet);

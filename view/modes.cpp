@@ -95,7 +95,7 @@ void setMode(RDView* handle, int32_t allViewlets, uint16_t attributes, std::opti
     applyAttributes(state, asked);
   };
   put(view->renderState, busy ? view->asked : 0);
-  if (allViewlets && !busy && view->windowContext) {
+  if (allViewlets && !busy) {
     forEachViewlet(*view, [&](RDView& viewlet) { put(viewlet.renderState, 0); });
   }
 }

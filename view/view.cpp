@@ -59,9 +59,7 @@ void leaveChain(RDView& view) {
 // Does what a host asked for while the view was in use.
 void endPending(RDView& view) {
   forEachViewlet(view, [&](RDView& viewlet) {
-    if (!viewlet.detachPending) return;
-    rd_detachViewlet(&view, &viewlet);
-    if (viewlet.deletePending) destroyView(&viewlet);
+    if (viewlet.detachPending) rd_detachViewlet(&view, &viewlet);
   });
   if (view.deletePending) destroyView(&view);
 }

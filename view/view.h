@@ -65,7 +65,7 @@ void forEachViewlet(const RDView& view, F f) {
 template <class F>
 void setInAll(RDView& view, int32_t allViewlets, F set) {
   set(view.renderState);
-  if (allViewlets && view.windowContext) forEachViewlet(view, [&](RDView& viewlet) { set(viewlet.renderState); });
+  if (allViewlets) forEachViewlet(view, [&](RDView& viewlet) { set(viewlet.renderState); });
 }
 
 // Ends the frame or capture that a step-wise paint left open.

@@ -169,7 +169,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
 }
 
 void rd_detachViewlet(RDView* view, RDView* viewlet) {
-  if (!isLive(view) || !view->windowContext || isCapturing(*view)) return;
+  if (!isLive(view) || isCapturing(*view)) return;
   const bool later = ViewInUse::of(view);
   if (!later && view->currentViewlet && (!viewlet || viewlet == view->currentViewlet))
     leaveFrame(*view->currentViewlet);
@@ -186,6 +186,7 @@ void rd_detachViewlet(RDView* view, RDView* viewlet) {
     leave(each.altList, view->altList);
     releasePaintState(each, false);
     attachTo(each, nullptr);
+    if (each.deletePending) destroyView(&each);
   });
 }
 

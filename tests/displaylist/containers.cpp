@@ -53,6 +53,26 @@ TEST(MultiLevelHash, GrowsAndMovesEntriesAsTheyAreFound) {
   EXPECT_EQ(hash.find(5), nullptr);
 }
 
+TEST(MultiLevelHash, LengthensARunThatWaitsInAnOlderLevel) {
+  Hash hash;
+  Item run[4];
+  run[0].next = &run[3];
+  hash.insert(&run[0], &run[3]);
+  std::vector<Item> others(300);
+  for (uint32_t i = 0; i < others.size(); ++i) others[i].key = 8 + i, hash.insert(&others[i]);
+  run[1].next = &run[2];
+  hash.insertBehind(&run[0], &run[1], &run[2]);
+  EXPECT_EQ(hash.count(), 304u);
+  const Item* item = hash.take(7);
+  for (const Item& expected : run) {
+    ASSERT_EQ(item, &expected);
+    item = item->next;
+  }
+  EXPECT_EQ(item, nullptr);
+  for (Item& other : others) EXPECT_EQ(hash.find(other.key), &other);
+  EXPECT_EQ(hash.olderCount(), 0u);
+}
+
 // Equal keys, removal of single entries and whole runs, on both sides of growth.
 TEST(MultiLevelHash, AgreesWithAMultimap) {
   std::mt19937 random(11);

@@ -171,6 +171,22 @@ TEST(Element, LosesOneSymbology) {
   rd_deleteCache(cache);
 }
 
+TEST(Element, HasAreasAsLongAsOneIsLeft) {
+  struct Area : Blob {
+    bool isFilled() const override { return true; }
+  };
+  RDCache* cache = rd_createCache(1);
+  RDElement* element = rd_beginElement(cache, 1, nullptr);
+  rd_setMatSymbIndex(element, 1), addBlob<Area>(element);
+  rd_setMatSymbIndex(element, 2), addBlob(element);
+  rd_endElement(element);
+  rd_deleteSubElement(element, 2);
+  EXPECT_TRUE(element->hasAreas);
+  rd_deleteSubElement(element, 1);
+  EXPECT_FALSE(element->hasAreas);
+  rd_deleteCache(cache);
+}
+
 // Each thread builds in a cache of its own and in one that all share.
 TEST(Cache, TakesElementsFromSeveralThreads) {
   RDCache* shared = rd_createCache(1);

@@ -214,6 +214,28 @@ TEST(Painted, ClipsCutWhileAnotherViewCaptures) {
   rdi_endPaint(other.view);
 }
 
+// As when a host drags an element that both views show.
+TEST(Painted, ClipsMoveInAllOpenFrames) {
+  Scene s, other;
+  RDElement* const e = s.makeSquare(red, 5, 5);
+  double rows[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  rd_defineTransClip(s.view, 1, 0, rows, 0, nullptr);
+  ASSERT_EQ(rd_cloneView(s.view, other.view), 0);
+  for (RDView* const view : {s.view, other.view}) {
+    ASSERT_EQ(rdi_beginPaint(view, 9, nullptr, nullptr, 1), 0);
+    rd_pushTransClip(view, 1);
+  }
+  for (const double x : {0, 20}) {
+    rows[3] = x;
+    rd_defineTransClip(s.view, 1, 0, rows, 0, nullptr);
+    for (RDView* const view : {s.view, other.view}) rdi_displayElement(view, e);
+  }
+  for (const Scene* const each : {&s, &other}) {
+    rd_popTransClip(each->view), rdi_endPaint(each->view);
+    EXPECT_EQ(each->picture().count(seenRed), 200u);
+  }
+}
+
 // Only the paint that still has to draw its glass keeps that.
 TEST(Painted, ACacheThatIsDeletedGoesFromAllViews) {
   Scene shows, draws;

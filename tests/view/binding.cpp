@@ -183,6 +183,24 @@ TEST(Binding, ClonesForgetTheirOwnLights) {
   EXPECT_TRUE(samePicture(clone.paint(), scene.picture()));
 }
 
+TEST(Binding, ClonesKeepTheListThatAnExportDrawsFrom) {
+  static RDView* clone;
+  static int delivered = 0;
+  Scene scene;
+  scene.square(red, 5, 5), scene.square(blue, 25, 5);
+  clone = rd_createView();
+  ASSERT_EQ(rd_cloneView(scene.view, clone), 0);
+  ASSERT_EQ(rd_assignPlot(scene.view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr), 0);
+  const RDExportPath reset = [](int32_t, const uint8_t*, const float*, int32_t) { ++delivered, rd_resetView(clone); };
+  const RDExportSymbology ignore = [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {};
+  EXPECT_EQ(rd_paintExportPlot2(scene.view, 0, nullptr, nullptr, ignore, reset, reset, reset, reset, nullptr, nullptr,
+                                nullptr),
+            0);
+  EXPECT_GT(delivered, 1);
+  EXPECT_EQ(rd_haveDispList(clone), 1);
+  rd_deleteView(clone);
+}
+
 TEST(Binding, ResetsLists) {
   Scene scene;
   scene.square(red, 5, 5);

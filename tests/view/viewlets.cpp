@@ -343,6 +343,36 @@ TEST(Viewlets, AreNeverTiedTogether) {
   EXPECT_EQ(rd_getNextViewlet(other.view), nullptr);
 }
 
+TEST(Viewlets, AreGoneOnceTheyAreDeletedAndDetached) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(), 0);
+  rd_deleteView(scene.viewlet);
+  EXPECT_TRUE(isLive(scene.viewlet));
+  rd_detachViewlet(scene.view, nullptr);
+  EXPECT_FALSE(isLive(scene.viewlet));
+}
+
+// Hosts give it none while it is minimised.
+TEST(Viewlets, HeedTheHostWhileTheWindowHasNoSize) {
+  WithViewlet scene;
+  scene.squareInside(red, 0, 0, 5);
+  ASSERT_EQ(scene.attach(), 0);
+  const auto paintAfter = [&](auto call) {
+    const double none[] = {0, 0};
+    const float paper[] = {1, 1, 1};
+    EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), none, corner, none, paper), 19);
+    call();
+    EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, paper), 0);
+    return scene.paint();
+  };
+  const Picture edges = paintAfter([&] { rd_viewRasterHLine(scene.view, 1, 0); });
+  EXPECT_EQ(edges.at(24, 30), seenWhite);
+  EXPECT_LT(edges.count(seenWhite), 64u * 48);
+  const Picture empty = paintAfter([&] { rd_detachViewlet(scene.view, scene.viewlet); });
+  EXPECT_EQ(empty.count(seenWhite), 64u * 48);
+  rd_deleteView(scene.viewlet);
+}
+
 TEST(Viewlets, TakeImmediateDrawingInAnOpenFrame) {
   WithViewlet scene;
   const float paper[] = {0, 1, 0};
