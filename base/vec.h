@@ -113,6 +113,7 @@ constexpr Vec3<To> to(Vec3<T> a) {
 template <class T>
 Vec3<T> normalized(Vec3<T> a) {
   const T n = length(a);
+  if (std::isinf(n) && isFinite(a)) return normalized(a * T(0x1p-70));  // the square is too large for a number
   return n > 0 ? a * (1 / n) : a;
 }
 

@@ -125,8 +125,11 @@ void RDFXImp::orderSegments(LineSet& set) {
     const size_t seen[] = {i, j};
     if (whole) i = *whole++, j = *whole++;
     // A wide edge that leads to the eye would be a stroke across those that it meets.
-    const Vec3f ends[] = {p[i], p[j]};
-    if (context_->look.width > 1 && isWithin(0.05f, view(), 2, [&](size_t end) { return ends[end]; })) return;
+    const Vec3f ends[] = {p[i], p[j]}, way = p[j] - p[i], sight = view().def.perspective ? p[i] : Vec3f{0, 0, 1};
+    const float along = dot(way, sight);
+    const bool leadsToEye = 2 * along * along > dot(way, way) * dot(sight, sight);
+    if (context_->look.width > 1 && leadsToEye && isWithin(0.05f, view(), 2, [&](size_t end) { return ends[end]; }))
+      return;
     const bool turned = p[i].x > p[j].x || (p[i].x == p[j].x && p[i].y > p[j].y);
     lineIndices_.insert(lineIndices_.end(), {uint16_t(seen[turned]), uint16_t(seen[!turned])});
     if (turned) std::swap(i, j);

@@ -205,7 +205,7 @@ void ArcEllipse::releaseStorage(GenericPool& pool) {
 
 void FullEllipse::draw(RDDrawContext& context) {
   if (isPartBeside(points.first(pointCount), context)) return;
-  const FillDecision decision = decideFill(context, filled, false);
+  const FillDecision decision = decideFill(context, filled, points.xy);
   if (!decision) return;
   Ring ring = ellipseRing(context, center, axisA, axisB, decision.fill);
   startAt(ring, startAngle);

@@ -54,7 +54,8 @@ void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t
   const JoinedLines joined(*context.fx, joinWord & LineFlag::JoinStart);
   RunSink sink{context, joinWord, n > 2 || joinWord & LineFlag::LoneSegment, run.data()};
   clipPolyline(
-      *context.renderState, n, [=](size_t i) { return points[i]; }, lineMargin(context) + patternMargin(context), sink);
+      *context.renderState, n, [=](size_t i) { return points[i]; }, lineMargin(context) * 4 + patternMargin(context),
+      sink);
   sink.end();
 }
 

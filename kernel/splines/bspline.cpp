@@ -84,7 +84,11 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
     Knots knots{{}, d - 1, given.size() - d};
     const double first = given[knots.start], range = given[knots.end] - first;
     if (range > 0) {
-      for (const double k : given) knots.values.push_back(float((k - first) / range));
+      for (const double k : given) {
+        const float knot = float((k - first) / range), before = knots.values.empty() ? knot : knots.values.back();
+        // Hosts add the period to some of them, and the sum may lie a bit before its like.
+        knots.values.push_back(knot < before && knot + same >= before ? before : knot);
+      }
       // Knots that end where the curve does cannot close it.
       const bool fits = closure != 1 || d == 1 || knots.values[0] < 0;
       if (fits && std::ranges::is_sorted(knots.values) && !isTorn(knots, d)) {

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/solids.h"
 
@@ -329,6 +330,31 @@ TEST(EdgeFrame, WideEdgesAreWholeBetweenThoseThatLeadAway) {
         }
       EXPECT_EQ(missing, 0) << width << ' ' << turned;
     }
+}
+
+// Each of its pieces is far shorter than a pixel.
+TEST(EdgeFrame, CutsThroughFineOutlinesHaveTheirWholeEdge) {
+  constexpr int corners = 20000;
+  BoundView window(side, side);
+  rd_viewSmooth(window.view, 0, 1);
+  const Definition half{{{0.6, 0.8, 0, 110}}};
+  rd_defineTransClip(window.view, 1, 0, nullptr, 0, half.host()), rd_pushTransClip(window.view, 1);
+  window.element(rd_defineMatSymb(edgeColour, 0x00FF00, 3, 0), [](RDElement* e) {
+    std::vector<double> lake;
+    for (int i = 0; i < corners; ++i) {
+      const double t = 2 * M_PI * i / corners, r = 50 + 8 * std::sin(7 * t) + 3 * std::sin(23 * t);
+      lake.insert(lake.end(), {100 + r * std::cos(t), 75 + r * std::sin(t), 0});
+    }
+    rd_addShape(e, corners, lake.data(), 1);
+  });
+  const Picture picture = window.paint();
+  int missing = 0;
+  for (int x = 70; x < 130; ++x) {
+    const int y = int((110 - 0.6 * (x + 0.5)) / 0.8);
+    const auto isEdge = [&](int row) { return picture.at(x, row) == 0xFF0000; };
+    missing += !isEdge(y - 1) && !isEdge(y) && !isEdge(y + 1);
+  }
+  EXPECT_EQ(missing, 0);
 }
 
 TEST(EdgeFrame, HiddenEdgesHaveTheirOwnStyle) {

@@ -63,9 +63,8 @@ TEST(Lights, ConesAndFalloff) {
   EXPECT_TRUE(add({.position = place, .attenuationDistance = 0.001}).isAttenuated);
   EXPECT_FALSE(add({.position = place, .attenuationDistance = 0.0009}).isAttenuated);
   EXPECT_FALSE(add({.direction = up, .d2Factor = 5}).isD2Intensity) << "without a position";
-  const double huge[] = {1e300, 0, 0}, none[] = {NAN, 0, 0};
-  for (const double* direction : {huge, none})
-    EXPECT_EQ(add({.position = place, .direction = direction}).kind, LightKind::Point);
+  const double none[] = {NAN, 0, 0};
+  EXPECT_EQ(add({.position = place, .direction = none}).kind, LightKind::Point);
   EXPECT_FALSE(add({.position = place, .d2Factor = INFINITY}).isD2Intensity);
   const float odd[] = {NAN, 0.5f, INFINITY};
   setAmbientLight(lights, odd);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "displaylist/element.h"
 #include "tests/support/exported_path.h"
 #include "tests/support/exported_picture.h"
 
@@ -791,6 +792,55 @@ TEST(Curves, StrokesHaveTheSoftEdgesOfOtherLines) {
     EXPECT_GT(soft, 200u) << c.what;
     EXPECT_NEAR(double(whole) + double(soft) / 2, c.area, c.area * 0.05) << c.what << ": no part of it is darker";
   }
+}
+
+// Hosts add the period to some of them.
+TEST(Curves, ClosedSplinesMayHaveNoiseInTheirKnots) {
+  const double poles[] = {40, 40, 0, 100, 20, 0, 160, 40, 0, 160, 110, 0, 100, 130, 0, 40, 110, 0};
+  Picture exact;
+  for (const double noise : {0.0, 2.3e-16}) {
+    const double knots[] = {-0.2, noise, 0, 0.2, 0.4, 0.6, 0.9, 1.1, 1.1, 1.3, 1.5};
+    BoundView view(width, height);
+    view.element(thin(), [&](RDElement* e) { rd_addBSpline(e, 4, 1, 6, 11, poles, nullptr, 0, knots); });
+    if (noise == 0)
+      exact = view.paint();
+    else
+      EXPECT_EQ(view.paint().differences(exact, 16), 0u);
+  }
+}
+
+// However the parts that follow its first point are placed.
+TEST(Curves, LieInThePlaneOfAFlatElement) {
+  const double twice[] = {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1}, line[] = {10, 10, 12, 10},
+               centre[] = {50, 37};
+  RDCache* const cache = rd_createCache(0);
+  for (const bool reopened : {false, true}) {
+    RDElement* const e = rd_beginElement2d(cache, 1, reopened ? twice : nullptr, 3);
+    rd_addLineStrip2d(e, 2, line);
+    if (reopened)
+      rd_endElement(e), rd_expandElement(e, twice);
+    else
+      rd_setPlacementTransform(e, twice);
+    rd_addCircle2d(e, centre, 15, 1);
+    ASSERT_TRUE(rd_endElement(e));
+    EXPECT_EQ(e->rangeMin.z, 0) << reopened;
+    EXPECT_EQ(e->rangeMax.z, 0) << reopened;
+  }
+  rd_deleteCache(cache);
+}
+
+TEST(Curves, DiscsOfPlansHaveTheBorderOfOtherAreas) {
+  const double centre[] = {100.3, 75.2};
+  const double low[] = {0, 0, -10}, right[] = {width, 0, -10}, high[] = {0, height, -10}, near[] = {0, 0, 10};
+  BoundView view(width, height);
+  rd_defineFrustum2d(view.view, low, right, high, near);
+  rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 0x1000);
+  RDElement* const e = rd_beginElement2d(view.cache, 1, nullptr, 0);
+  rd_setElemMatSymb(e, rd_defineMatSymb(red, red, 1, 0)), rd_addCircle2d(e, centre, 50, 1), rd_endElement(e);
+  rd_assignElementToView(view.view, e, 0);
+  rd_paintFrame(view.view, 9, nullptr, nullptr);
+  const Picture picture = view.picture();
+  EXPECT_GT(size_t(width * height) - picture.count(paper) - picture.count(picture.at(100, 75)), 150u);
 }
 
 TEST(Curves, BadInputAddsNothingAndTheElementStillCloses) {

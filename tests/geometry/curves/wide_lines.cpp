@@ -484,6 +484,22 @@ TEST(WideLines, OfGlassAreWholeHoweverTheyRiseAndFall) {
   }
 }
 
+// Glass that is painted twice is darker.
+TEST(WideLines, OfGlassArePaintedOnceWhereTheyTurnBesideTheView) {
+  const auto seen = [](double x) {
+    const double way[] = {x + 60, 10, 0, x - 11, 110, 0, x + 60, 90, 0};
+    BoundView bound(200, 150);
+    bound.element(rd_defineMatSymb(0x800000FF, 0, 20, 0), [&](RDElement* e) { rd_addLineStrip(e, 3, way); });
+    rd_paintFrame(bound.view, 9, nullptr, nullptr);
+    return bound.picture();
+  };
+  const Picture cut = seen(0), whole = seen(40);
+  int others = 0;
+  for (int y = 0; y < 150; ++y)
+    for (int x = 0; x < 160; ++x) others += std::abs(int(cut.at(x, y) & 255) - int(whole.at(x + 40, y) & 255)) > 24;
+  EXPECT_EQ(others, 0);
+}
+
 // However bent the pane is, and wherever one looks from.
 TEST(WideLines, LieOnTheGlassThatTheyOutline) {
   const RDMatSymb *const bare = rd_defineMatSymbExt(0, 0xFF0000FF, 0, 0, 3, 3, 1, 0, 0), *const glass =
