@@ -71,6 +71,7 @@ namespace host {
 
 // Arguments of any number cannot be handed on, their text can.
 RD_HOST void rd_log(const char* format, ...) {
+  const UsualFloats usual;
   const DecimalPoints points;
   char message[5120];
   va_list arguments;

@@ -59,7 +59,7 @@ Crew& Crew::ofProcess() {
 
 // Those of a parent process are left where they are, with what they had begun: nobody can end them.
 bool Crew::present() {
-  if (usableCores() == 1) return false;
+  if (!job_ && usableCores() == 1) return false;  // who is at work stays until that is done
   if (!threads_ || threads_->process != getpid()) job_ = nullptr, threads_ = new (std::nothrow) Threads;
   return threads_ && !threads_->all.empty();
 }

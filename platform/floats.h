@@ -45,7 +45,7 @@ class UsualFloats {
   template <class Function, class... Arguments>
   friend auto callHost(Function function, Arguments... arguments);
 
-  static inline const std::fenv_t* hosts = nullptr;  // of the innermost call; null when it is the usual one
+  static inline thread_local const std::fenv_t* hosts = nullptr;  // of the innermost call; null: the usual one
 
   const std::fenv_t* const outer_ = hosts;
   std::fenv_t own_;

@@ -32,18 +32,19 @@ class Log {
 
   void put(const char* message) {
     const size_t thread = threadIndex();
-    if (!output_ && !toConsole_) toConsole_ = !chooseHost();
+    const bool isHosts = chooseHost();
     if (output_)
       callHost(output_, "%s", message);
-    else if (toConsole_)
+    else if (!isHosts)
       putToConsole(message, thread);
     putToFile(message);
   }
 
-  // False without a host. One that lacks the function is asked again with the next message.
+  // False without a host. Each message asks for the function anew: the host may have another one, or none.
   bool chooseHost() {
+    output_ = nullptr;
     if (!startUp().hostIntegration || !hostModule("auxsvc.dll")) return false;
-    if (!output_) output_ = findHostFunction<Print>("auxsvc.dll", "auxService_printf");
+    output_ = findHostFunction<Print>("auxsvc.dll", "auxService_printf");
     return true;
   }
 
@@ -51,7 +52,6 @@ class Log {
 
  private:
   Print* output_ = nullptr;
-  bool toConsole_ = false;
   std::thread::id threads_[7];
   bool fileTried_ = false;
   TextFile file_;

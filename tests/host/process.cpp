@@ -103,6 +103,20 @@ TEST(Process, FloatsAreComputedAlikeWhateverTheHostHasSet) {
             0);
 }
 
+int printForHost(const char*, ...) { return rounding = std::fegetround(), 0; }
+
+TEST(Process, FloatsStayAsTheHostHasSetThemWhenItTakesTheLog) {
+  EXPECT_EQ(endOf([] {
+              rdw_provide("auxsvc.dll", "auxService_printf", reinterpret_cast<void (*)()>(printForHost));
+              rd_init(0, RD_INIT_HOST);
+              std::fesetround(FE_UPWARD);
+              rd_log("a message\n");
+              EXPECT_EQ(rounding, FE_UPWARD) << "in the host's function";
+              EXPECT_EQ(std::fegetround(), FE_UPWARD);
+            }),
+            0);
+}
+
 TEST(Process, CallbacksMayThrow) {
   Host host;
   rd_assignPlot(host.view, width, height, 0, 0, 0, 0, 1, 0, 1, width, height, nullptr);

@@ -72,6 +72,22 @@ TEST(Log, GoesToTheHost) {
   EXPECT_EQ(hostText, "first again again again ");
 }
 
+template <char name>
+int putName(const char*, ...) {
+  return hostText += name, 0;
+}
+
+// The one before may be gone, as when the host loads a part of itself anew.
+TEST(Log, GoesToTheFunctionThatTheHostHasNow) {
+  rd_init(0, RD_INIT_HOST);
+  using Print = int (*)(const char*, ...);
+  for (const Print print : {Print(putName<'a'>), Print(putName<'b'>), Print()}) {
+    rdw_provide("auxsvc.dll", "auxService_printf", reinterpret_cast<void (*)()>(print));
+    rd_log("a message\n");
+  }
+  EXPECT_EQ(hostText, "ab");
+}
+
 TEST(Log, Numbers) {
   EXPECT_EQ(formatThousands("%d", 1234567), "1,234,567");
   EXPECT_EQ(formatThousands("%10d", 1234567), " 1,234,567");
