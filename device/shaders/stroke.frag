@@ -116,7 +116,9 @@ float weigh(Piece p, inout Foot foot) {
   const float inside = min(place.y, 1 - place.y) * p.width;
   if (isSmooth && p.width >= 1 && inside < 1) weight *= weightOf(clamp(int(inside * 255), 0, 255), p.flags);
   if (middleAlone && !isOnMiddle(p)) return -1;
-  foot = footOn(p.middle, (p.flags & Joint) != 0), foot.halfWidth = floor(p.width / 2);
+  foot = footOn(p.middle, (p.flags & Joint) != 0);
+  // Beyond its ends nothing is found: many short pieces may be wider than the picture.
+  foot.halfWidth = min(floor(p.width / 2), max(foot.before, foot.after) + 1);
   return weight;
 }
 
