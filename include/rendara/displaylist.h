@@ -37,7 +37,8 @@ RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 /* Opens an element, whose points go through the transform. */
 RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
 /* Opens a flat element for plans: the `2d` functions add to it, with x and y for each point. The depth is their z: what
-   is nearer to the eye lies on top, whatever its order. */
+   is nearer to the eye lies on top, whatever its order. Transforms move and scale it, too: leave z at 1 in those that
+   scale a plan. */
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
 /* Returns 0 when nothing was added; the element is then deleted. Also while a sweep is open, and then it stays. */
 RD_API int32_t rd_endElement(RDElement* element);
@@ -95,8 +96,9 @@ RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint3
    plane, wherever their middle runs; others stay whole beside it where their middle is inside. Null clips nothing. What
    a clip takes away casts no shadow.
    Solids are open where a clip cuts them: the host adds the cut faces, shapes in the plane of the cut that are assigned
-   outside the clip. A hatch shows on them in every display as an rd_defineGeometryTexture in an
-   rd_defineGeometryMapping, under mode flag 16. One element is shown in many places with a transform for each:
+   outside the clip. Where these have edges, leave out those of the cut with view attribute 0x40. A hatch shows on them
+   in every display as an rd_defineGeometryTexture in an rd_defineGeometryMapping, under mode flag 16. One element is
+   shown in many places with a transform for each:
      rd_defineTransClip(view, id, 0, place, 0, 0);
      rd_pushTransClip(view, id), rd_assignElementToView(view, bolt, 0), rd_popTransClip(view);
    This keeps what lies below z = 1.2:

@@ -1,7 +1,8 @@
 /* Cones, spheres and tori, added to an open element or drawn at once, and sweeps of any profile. Angles are radians.
    Textures in the coordinates of the geometry cover a solid once: on a cone u runs around from the first axis and v
    from the first centre to the second, on a sphere u from the pole of `axis` to the other one and v around from `side`,
-   on a torus u around the profile and v along the path. With flag 1 of the mapping both are in units of the world. */
+   on a torus u around the profile and v along the path. With flag 1 of the mapping both are in units of the world.
+   Axes and sides must be given: without them nothing is added. */
 #ifndef RENDARA_SOLIDS_H
 #define RENDARA_SOLIDS_H
 

@@ -47,7 +47,7 @@ RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_heig
    have one list: what is assigned to one is in the other. For views of one model with notes of their own assign its
    elements to each view. Clone first, then bind the target, also to a plot. The source has a window of its own:
    viewlets, and views that are not bound yet, give 14. Exposure, window grid, current symbology and the clips that are
-   pushed are each one's own. */
+   pushed are each one's own from then on: an exposure that the target had before is lost. */
 RD_API int32_t rd_cloneView(RDView* source, RDView* target);
 /* The colour of the paper, which the next whole paint shows. */
 RD_API void rd_defineBGColor(RDView* view, const float* colour);
@@ -338,7 +338,8 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
      rdi_displayLineStrip(view, 0, 5, band);
      rdi_endPaint(view);
    An element is dragged with rdi_pushTransClip, rdi_displayElement and rd_popTransClip in place of the line. So that a
-   solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay. */
+   solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay.
+   Without rdi_overlay it lies among the others, in the light and the display of the view. */
 
 /* Begins with an empty picture, or with `restart` 0 over the last one. What is drawn again then lies over its old self,
    and its soft borders get darker: put the saved picture back first. What is drawn behind lines, points and letters
