@@ -96,7 +96,11 @@ int32_t copyInto(RDRenderState& state, std::unique_ptr<RDFrameBuffers>& to, RDFr
   if (!to) to = std::make_unique<RDFrameBuffers>(from.width, from.height);
   if (!from.software || !to->makeSurface(withStencil)) return 12;
   if (from.software->onDevice && !to->software->moveToDevice(from.software->onDevice->device(), to->state)) return 12;
-  return copyFrame(state, from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite}, changed);
+  // A new copy begins with all of the picture: the host may put back more than the part that it saved.
+  const bool isNew = !to->state;
+  const Rect part = isNew ? Rect{0, 0, from.width, from.height} : area;
+  return copyFrame(state, from, part.x, part.y, *to, part, {window.shareAlpha != 0, isNew || window.depthWrite},
+                   changed);
 }
 
 // Makes the 32-bit picture the float image.

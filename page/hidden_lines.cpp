@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/edge_hash.h"
 #include "base/make_room.h"
 #include "base/restore.h"
 #include "draw/edge_rule.h"
@@ -74,6 +75,12 @@ void cutTo(std::vector<FaceCover::Part>& parts, const std::vector<FaceCover::Par
   for (const FaceCover::Part& other : others)
     forCommon(other, parts, [&](const FaceCover::Part& common) { left.push_back(common); });
   parts.swap(left);
+}
+
+// The same for all lines that look alike: the places of their looks differ when others came between.
+size_t alikeAs(const ExportLooks& looks) {
+  const uint64_t pattern = mixBits(uint64_t(looks.line) << 32 | looks.style);
+  return size_t(mixBits(pattern + (uint64_t(uint32_t(looks.width)) << 32 | uint32_t(looks.extendedId))));
 }
 
 double freeOf(const FaceCover::Part& part, const std::vector<FaceCover::Part>& others) {
@@ -296,7 +303,7 @@ void HiddenLines::cutLine(const Path& path, size_t firstPoint) {
   }
   for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) addPart(seen_[i], path, path.looks, seenPieces_);
   if (path.hidden != noLooks) {
-    dropDrawn(path.hidden);
+    dropDrawn(alikeAs(looks_[path.hidden]));
     for (const Part& part : hidden_) addPart(part, path, path.hidden, hiddenPieces_);
   }
   if (glass.size() > 0) findAhead(path);

@@ -8,12 +8,12 @@
 
 int64_t LineMarks::placeOf(float x) { return int64_t(std::floor(x / pitch)); }
 
-LineMarks::Cell& LineMarks::cellAt(int64_t column, int64_t row) {
-  return cells_[mixBits(mixBits(uint64_t(column)) + uint64_t(row)) & (cells_.size() - 1)];
+LineMarks::Cell& LineMarks::cellAt(int64_t column, int64_t row, size_t looks) {
+  return cells_[mixBits(mixBits(mixBits(uint64_t(column)) + uint64_t(row)) + looks) & (cells_.size() - 1)];
 }
 
 void LineMarks::link(uint32_t i) {
-  Cell& cell = cellAt(placeOf(marks_[i].at.x), placeOf(marks_[i].at.y));
+  Cell& cell = cellAt(placeOf(marks_[i].at.x), placeOf(marks_[i].at.y), marks_[i].looks);
   next_[i] = std::exchange(cell.first, i), cell.alike = 0;
 }
 
@@ -28,7 +28,7 @@ bool LineMarks::hasLike(const Mark& mark) {
   constexpr float aside = 0.75f, reach = 1.5f, turn = 0.25f;
   constexpr uint32_t many = 512;
   if (marks_.empty()) return false;
-  Cell& own = cellAt(placeOf(mark.at.x), placeOf(mark.at.y));
+  Cell& own = cellAt(placeOf(mark.at.x), placeOf(mark.at.y), mark.looks);
   if (own.alike >= many) return true;
   const auto isLike = [&](const Mark& other) {
     const Vec2f way = mark.at - other.at;
@@ -38,7 +38,7 @@ bool LineMarks::hasLike(const Mark& mark) {
   // It may lie in the cells beside that of the place, where this is close to their border.
   for (int64_t row = placeOf(mark.at.y - reach); row <= placeOf(mark.at.y + reach); ++row)
     for (int64_t column = placeOf(mark.at.x - reach); column <= placeOf(mark.at.x + reach); ++column)
-      for (uint32_t i = cellAt(column, row).first; i != none; i = next_[i])
+      for (uint32_t i = cellAt(column, row, mark.looks).first; i != none; i = next_[i])
         if (isLike(marks_[i])) return ++own.alike, true;
   return false;
 }

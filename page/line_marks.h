@@ -32,10 +32,10 @@ class LineMarks {
   };
 
   static int64_t placeOf(float x);
-  Cell& cellAt(int64_t column, int64_t row);
+  Cell& cellAt(int64_t column, int64_t row, size_t looks);
   void link(uint32_t i);
 
   std::vector<Mark> marks_;
   std::vector<uint32_t> next_;  // by mark
-  std::vector<Cell> cells_;     // by the hash of their place
+  std::vector<Cell> cells_;     // by the hash of their place and looks
 };

@@ -122,6 +122,7 @@ class PaintingAside {
         vectors_((linesWait ? void() : sendLines(view.drawContext), view.drawContext)),
         damage_(window.damage),
         metering_(window.metering),
+        alpha_(window.shareAlpha, 0),
         asked_(view.asked),
         sides_(view.renderState.sidePlaneRect) {
     // What waits stays with its effects, which nobody else may get meanwhile.
@@ -162,6 +163,7 @@ class PaintingAside {
   RDDrawContext vectors_;
   const DamageRecord damage_;
   const int16_t metering_;
+  const Restore<int32_t> alpha_;  // that of the page: pictures have their own
   const uint32_t asked_;
   const Rect sides_;
 };

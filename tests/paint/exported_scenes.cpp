@@ -807,6 +807,27 @@ TEST(ExportedScenes, PartsOfAPlanComeOnceAlsoWithTexturedBorders) {
   EXPECT_EQ(areas, (std::map<uint32_t, int>{{0x0000FF, 1}, {0xE0E0E0, 2}}));
 }
 
+// They have an alpha of their own, whatever the host does with that of the page.
+TEST(ExportedScenes, ClearPicturesStaySoWhereTheHostSharesAlpha) {
+  constexpr int32_t wide = 240;
+  const std::vector<uint32_t> texels(16 * 16, 0x800000FF);
+  const double place[] = {60, 60, 10};
+  rd_defineIcon(7, nullptr, 16, 16, 1, 1, texels.data());
+  for (const int32_t shares : {0, 1}) {
+    Drawing page(wide, 180);
+    page.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0), [&](RDElement* e) { rd_addIcon(e, 7, 0, place, nullptr); });
+    rd_assignPlot(page.view, wide, 180, 0, 0, 0, 0, 1, 0, 1, wide, 180, nullptr);
+    rd_shareAlpha(page.view, shares);
+    static uint32_t middle;
+    middle = 0;
+    rd_paintExportPlot2(
+        page.view, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+        [](const double*, const double*, int32_t x, int32_t y, int32_t w, int32_t h, uint32_t, const void* rows, double,
+           int32_t) { middle = static_cast<const uint32_t*>(rows)[(y + h / 2) * wide + x + w / 2]; });
+    EXPECT_EQ(middle, 0x800000FFu) << shares;
+  }
+}
+
 TEST(ExportedScenes, BlankAreasCoverLinesAlsoWithoutFills) {
   Drawing plan(240, 180);
   const double wire[] = {10, 60, 0, 230, 60, 0};

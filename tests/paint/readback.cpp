@@ -165,6 +165,18 @@ TEST(Readback, TheSavedPictureBringsItsDepthsBack) {
   EXPECT_EQ(depth(), before);
 }
 
+// Also where the host has saved only a part of it.
+TEST(Readback, TheFirstSavedPictureIsWhole) {
+  Scene scene;
+  scene.square(red, 4, 4, 40);
+  const Picture before = scene.paint();
+  const double origin[] = {10, 10}, size[] = {20, 20};
+  ASSERT_EQ(rd_copyBuffer(scene.view, 8, 4, origin, size, 1), 0);
+  ASSERT_EQ(rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1), 0);
+  rd_refresh(scene.view, 8, 1, nullptr, nullptr);
+  EXPECT_EQ(scene.picture().differences(before), 0u);
+}
+
 TEST(Readback, RefusesWhatItCannotRead) {
   Inset scene;
   uint8_t pixel[4];
