@@ -11,6 +11,7 @@
 #include "displaylist/cache.h"
 #include "displaylist/display_list.h"
 #include "draw/depth_range.h"
+#include "draw/guarded.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib_d3d.h"
@@ -204,7 +205,9 @@ void breakOffFrame(RDView& view) {
   RDWindowContext& window = *view.windowContext;
   window.shown.stale.add(intersection(window.paintRect, view.renderState.viewport));
   if (RDKelvor* const kelvor = open.drawContext.softTarget) kelvor->releaseMemory();  // while it has its planes
-  releaseEffects(open.drawContext);
+  // Devices paint what waits, and may lack the memory for that: it is gone then, and the frame ends without it.
+  RDFX* const effects = open.drawContext.fx;
+  if (!guarded([&] { releaseEffects(open.drawContext); })) guarded([&] { effects->detach(); });
   open.drawContext.damageRecord = nullptr;
   open.renderState.updatePixelScales();  // a movement has coarser ones
   open.renderState.restoreViewBounds();
