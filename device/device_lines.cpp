@@ -30,8 +30,7 @@ PaintingOrder::Place DeviceGlib::placeOf(Drawn what, const PointArray& points, b
     return PassState::placeOf(
         what, points.size(),
         [&](size_t i) { return (transform ? toView(p[i]) : to<float>(PointArray::widened(p[i]))).z; },
-        [&view = views_.now().view](float z) { return view.depthOf(z); },
-        [this](const RDElement& element) { return context_->placement.toView(middleOf(element)).z; });
+        [&view = views_.now().view](float z) { return view.depthOf(z); }, middleOf);
   });
 }
 

@@ -55,13 +55,14 @@ class PassState : public RDGlib {
   enum class Drawn : uint8_t { Faces, Lines, Texts };
   void decideTurn(Drawn what);
   DrawTurn::Asks asksOf(Drawn what) const;
-  // Where it lies among what waits, by the z of its points; without any, or where they lie in no plane, by the z amid
-  // its element, whatever part of that it is. It holds until the next draw.
-  template <class Z, class DepthOf, class Amid>
-  PaintingOrder::Place placeOf(Drawn what, size_t count, Z z, DepthOf depthOf, Amid amid) {
-    const auto middle = [&] { return context_->element ? amid(*context_->element) : count ? z(0) : 0; };
-    PaintingOrder::Place place =
-        PaintingOrder::placeOf(count, z, depthOf, what == Drawn::Lines, middle, planesOfDraw_);
+  // Where it lies among what waits, by the z of its points; without any, or where they lie in no plane, by the middle
+  // of its element, whatever part of that it is. It holds until the next draw.
+  template <class Z, class DepthOf, class MiddleOf>
+  PaintingOrder::Place placeOf(Drawn what, size_t count, Z z, DepthOf depthOf, MiddleOf middleOf) {
+    const auto middle = [&] {
+      return context_->element ? context_->placement.toView(middleOf(*context_->element)).z : count ? z(0) : 0;
+    };
+    PaintingOrder::Place place = PaintingOrder::placeOf(count, z, depthOf, what == Drawn::Lines, middle, planesOfDraw_);
     place.liesOnTop = what == Drawn::Texts && context_->passKind == PassKind::Soft;
     return place;
   }

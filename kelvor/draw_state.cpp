@@ -102,8 +102,7 @@ PaintingOrder::Place RDKelvor::placeOfDraw(int kind) {
       : kind & Texts ? Drawn::Texts
                      : Drawn::Faces,
       kind & Slopes ? 0 : vertices_.count, [this](size_t i) { return vertices_.positions[i].z; },
-      [this](float z) { return seen_.projection.depthOf(z) + depthOffset_; },
-      [this](const RDElement& element) { return context_->placement.toView(middleOf(element)).z; });
+      [this](float z) { return seen_.projection.depthOf(z) + depthOffset_; }, middleOf);
 }
 
 // Whether faces in element coordinates may lie in a plane with late draws.

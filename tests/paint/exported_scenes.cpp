@@ -52,6 +52,11 @@ struct Drawing : BoundView {
     element(rd_defineMatSymbExt(0, colour, 1, 0, 0, 0, 0, 0, material),
             [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
   }
+  // A plan, y up, whose elements are flat.
+  void lieFlat() {
+    const double low[] = {0, 0, -10}, right[] = {size[0], 0, -10}, high[] = {0, size[1], -10}, near[] = {0, 0, 10};
+    rd_defineFrustum2d(view, low, right, high, near);
+  }
   // What is assigned next is cut; closeCuts ends it.
   void cut(const Definition& inside) {
     rd_defineTransClip(view, 1, 0, nullptr, 0, inside.host()), rd_pushTransClip(view, 1);
@@ -95,6 +100,14 @@ struct Drawing : BoundView {
     EXPECT_LE(strayColours(exported, painted), most) << "more, " << name;
   }
 };
+
+// The character I, as high as its unit.
+void defineBar(uint32_t font, double wide) {
+  const RDGlyphRecord bar[] = {
+      {0, 0, 0, 1, 0, 0, {}}, {wide, 0, 0, 1, 0, 0, {}}, {wide, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const double origin[2] = {};
+  rd_addGlyphToFont(font, 'I', origin, 4, bar, 1);
+}
 
 // A material with a texture of one texel.
 void defineTexel(uint32_t material, uint32_t colour, bool seenThrough = false) {
@@ -436,11 +449,9 @@ TEST(ExportedScenes, AllOfTheGroundComesBeforeWhatLiesOnIt) {
   constexpr uint32_t buried = 0x0000FF, sign = 0xFF0000;
   map.area(0, 1, rectangle(2, 0, 10, 10, 110, 80));
   map.area(buried, 0, {20, 20, -9, 100, 20, 9, 100, 70, 9, 20, 70, -9});
-  const double origin[2] = {}, place[] = {30, 40, 3}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
-  const RDGlyphRecord bar[] = {
-      {0, 0, 0, 1, 0, 0, {}}, {0.3, 0, 0, 1, 0, 0, {}}, {0.3, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const double place[] = {30, 40, 3}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
   const uint16_t code = 'I';
-  rd_addGlyphToFont(1, code, origin, 4, bar, 1);
+  defineBar(1, 0.3);
   map.element(rd_defineMatSymb(0, 0, 1, 0),
               [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr); });
   const double eye[] = {60, 45, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
@@ -476,11 +487,9 @@ TEST(ExportedScenes, LettersFollowWhatComesOnceMoreBehindThem) {
   const auto area = [&](uint32_t colour, const Shape& shape) {
     room.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
   };
-  const double origin[2] = {}, places[] = {24, 40, 20, 45, 40, 20}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
-  const RDGlyphRecord bar[] = {
-      {0, 0, 0, 1, 0, 0, {}}, {0.3, 0, 0, 1, 0, 0, {}}, {0.3, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const double places[] = {24, 40, 20, 45, 40, 20}, x[] = {20, 0, 0}, y[] = {0, 20, 0};
   const uint16_t codes[] = {'I', 'I'};
-  rd_addGlyphToFont(1, codes[0], origin, 4, bar, 1);
+  defineBar(1, 0.3);
   room.element(rd_defineMatSymb(0, 0, 1, 0),
                [&](RDElement* e) { rd_addTextString(e, 1, 2, 0, codes, places, x, y, nullptr); });
   area(wall, rectangle(2, 0, 10, 10, 110, 80));
@@ -674,26 +683,21 @@ TEST(ExportedScenes, IconsAndGlassInTheLayerOfLaterFills) {
   plan.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addIcon(e, 79, 0, place, nullptr); });
   area(0x80FF0000, rectangle(2, 0, 120, 20, 180, 100));
   area(0xC0FFC0, rectangle(2, 0, 20, 40, 160, 120));
-  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
   plan.expectSameExport("plan", [&] {
-    rd_defineFrustum2d(plan.view, low, right, high, near);
+    plan.lieFlat();
     rd_viewWireframe(plan.view, 0, 0);
   });
 }
 
 // But for lists that are painted in their order.
 TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
-  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
   const double wire[] = {10, 60, 0, 230, 60, 0}, place[] = {90.5, 50.5, 0};  // on the sides of pixels
   const double wide[] = {20, 0, 0}, tall[] = {0, 20, 0};
-  const RDGlyphRecord bar[] = {
-      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
-  const double origin[3] = {};
-  rd_addGlyphToFont(78, 'I', origin, 4, bar, 1);
+  defineBar(78, 1);
   for (const uint32_t attributes : {0, 1, 0x200, 0x201}) {
     SCOPED_TRACE(attributes);
     Drawing plan(240, 180);
-    rd_defineFrustum2d(plan.view, low, right, high, near);
+    plan.lieFlat();
     rd_setDispListAttributes(plan.view, attributes);
     constexpr uint32_t smoothText =
         0x200;  // without it characters are areas, which lie under the lines of sorted plans
@@ -716,12 +720,11 @@ TEST(ExportedScenes, LinesOfAPlanLieOnLaterFillsAndUnderGlassAndTexts) {
 
 // Glass ones lie on all that is in their plane.
 TEST(ExportedScenes, PicturesOfAPlanLieUnderItsLines) {
-  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
   const std::vector<uint32_t> texels(64, 0xFF00C000);
   const uint32_t tile = 77;
   rd_defineTile(tile, nullptr, 8, 8, 0, 0, texels.data()), rd_defineIcon(78, nullptr, 8, 8, 0, 0, texels.data());
   Drawing plan(240, 180);
-  rd_defineFrustum2d(plan.view, low, right, high, near);
+  plan.lieFlat();
   const auto photo = [&](uint32_t fill, double x, double y, double z) {
     plan.element(rd_defineMatSymb(0, fill, 1, 0), [&](RDElement* e) {
       const double corners[] = {x, y, z, x + 40, y, z, x, y + 40, z, x + 40, y + 40, z};
@@ -743,18 +746,14 @@ TEST(ExportedScenes, PicturesOfAPlanLieUnderItsLines) {
 
 // The later area covers the line, the pictures and the blank letter, and shows through the glass and the hatch.
 TEST(ExportedScenes, OnlyWhatOneSeesThroughWaitsForTheRestOfAPlan) {
-  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
   const std::vector<uint8_t> texels(8 * 8 * 3, 100), dots(4, 255);
   const uint32_t photo = 77;
   rd_defineTile(photo, nullptr, 8, 8, 0, 2, texels.data()), rd_defineIcon(78, nullptr, 8, 8, 0, 2, texels.data());
   rd_defineTexture(79, nullptr, 2, 2, 1, 5, dots.data()), rd_setFillTexture(79, 79, nullptr);
   rd_defineIcon(80, nullptr, 2, 2, 1, 5, dots.data());
-  const RDGlyphRecord bar[] = {
-      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
-  const double origin[3] = {};
-  rd_addGlyphToFont(78, 'I', origin, 4, bar, 1);
+  defineBar(78, 1);
   Drawing plan(240, 180);
-  rd_defineFrustum2d(plan.view, low, right, high, near);
+  plan.lieFlat();
   constexpr uint32_t smoothLinesAndText = 0x300;
   rd_setViewAttributes(plan.view, rd_getViewAttributes(plan.view) & ~smoothLinesAndText);
   plan.element(rd_defineMatSymb(0x0000C0, 0x80FF0000, 1, 0), [](RDElement* e) {
@@ -779,16 +778,13 @@ TEST(ExportedScenes, OnlyWhatOneSeesThroughWaitsForTheRestOfAPlan) {
 
 // What shows through comes later than the shapes, and not with each of them, too.
 TEST(ExportedScenes, PartsOfAPlanComeOnceAlsoWithTexturedBorders) {
-  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
   const std::vector<uint8_t> dots(4, 255);
   rd_defineTexture(79, nullptr, 2, 2, 1, 5, dots.data()), rd_setLineTexture(79, 79);
-  const double origin[2] = {}, place[] = {60, 40, 0}, wide[] = {100, 0, 0}, tall[] = {0, 100, 0};
-  const RDGlyphRecord bar[] = {
-      {0, 0, 0, 1, 0, 0, {}}, {0.3, 0, 0, 1, 0, 0, {}}, {0.3, 1, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 1, {}}};
+  const double place[] = {60, 40, 0}, wide[] = {100, 0, 0}, tall[] = {0, 100, 0};
   const uint16_t code = 'I';
-  rd_addGlyphToFont(1, code, origin, 4, bar, 1);
+  defineBar(1, 0.3);
   Drawing plan(240, 180);
-  rd_defineFrustum2d(plan.view, low, right, high, near);
+  plan.lieFlat();
   rd_viewWireframe(plan.view, 0, 1);
   plan.element(rd_defineFullMatSymb(0x0000FF, 0xE0E0E0, 0, 0, 6, 6, 0, nullptr, 79, 0), [&](RDElement* e) {
     const double line[] = {120, 20, 0, 120, 160, 0};
@@ -869,10 +865,7 @@ TEST(ExportedScenes, AStripedWireRunsIntoADeviceAndOverItsPlate) {
 // What is painted late lies over what came after it.
 TEST(ExportedScenes, TextsGlassAndHighlightsInThePlaneOfOtherThings) {
   Drawing sheet(240, 180);
-  const double origin[3] = {};
-  const RDGlyphRecord bar[] = {
-      {0, 0, 0, 0, 0, 0, {}}, {1, 0, 0, 0, 0, 0, {}}, {1, 1, 0, 0, 0, 0, {}}, {0, 1, 0, 0, 0, 1, {}}};
-  rd_addGlyphToFont(78, 'I', origin, 4, bar, 1);
+  defineBar(78, 1);
   const auto area = [&](uint32_t colour, const Shape& shape) {
     return sheet.element(rd_defineMatSymb(0, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, shape.data(), 1); });
   };
@@ -912,11 +905,10 @@ TEST(ExportedScenes, HatchesHaveTheirOutlineWhereTheWindowShowsOne) {
   const std::vector<uint8_t> texels(4, 255);
   const double uv[] = {1 / 16.0, 0, 0, 0, 1 / 16.0, 0};
   rd_defineTexture(1, nullptr, 2, 2, 1, 5, texels.data()), rd_setFillTexture(1, 1, uv);
-  const double low[] = {0, 0, -10}, right[] = {240, 0, -10}, high[] = {0, 180, -10}, near[] = {0, 0, 10};
   for (const uint32_t attributes : {0, 1, 0x200}) {
     SCOPED_TRACE(attributes);
     Drawing plan(240, 180);
-    rd_defineFrustum2d(plan.view, low, right, high, near);
+    plan.lieFlat();
     rd_setDispListAttributes(plan.view, attributes);
     plan.element(rd_defineMatSymbExt(0x0000FF, 0xFF8000, 1, 0, 0, 0, 0, 1, 0),
                  [](RDElement* e) { rd_addShape(e, 4, rectangle(2, 0, 20, 20, 200, 150).data(), 1); });
