@@ -188,7 +188,7 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
   DisplayList& list = *view.currentList;
   int32_t drawn = 0;
   {
-    const Restore pen(list.pen(view), Pen{.clipSet = &list.clips.root});
+    const Restore pen(list.pen(view), Pen{.clipSet = list.clips.base});
     BoundingRangeRecord* const ranges = list.shownIn(view).ranges.exchangeTop(nullptr);
     const AtExit showRanges([&] { list.shownIn(view).ranges.exchangeTop(ranges); });
     const Restore marked(context.drawingFrame, true);

@@ -205,6 +205,11 @@ TEST(Viewlets, AreCutByTheirFrameElement) {
   const Picture picture = scene.paint();
   EXPECT_EQ(picture.at(28, 22), seenBlue);
   EXPECT_EQ(picture.at(38, 28), seenWhite) << "inside the viewlet, outside its frame";
+  const double right[] = {1, 0, 0, 8, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  rd_defineRootTransform(scene.view, right);
+  const Picture moved = scene.paint();
+  EXPECT_EQ(moved.at(38, 22), seenBlue) << "the frame moves with its viewlet";
+  EXPECT_EQ(moved.at(31, 22), seenWhite);
 }
 
 TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
