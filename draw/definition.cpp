@@ -17,8 +17,9 @@ int32_t referenceWidth = 1024;
 
 namespace {
 
-constexpr double depthStep = 0x1p-24;     // of a stored depth
-constexpr float noticeablePixels = 0.1f;  // whatever a world unit is
+constexpr double depthStep = 0x1p-24;      // of a stored depth
+constexpr float noticeablePixels = 0.1f;   // whatever a world unit is
+constexpr double noticeableDepth = 0.001;  // of all that is seen
 
 // Squares of large floats have room in doubles alone.
 Plane planeThroughEye(Vec3d inside) { return {{}, to<float>(normalized(inside))}; }
@@ -144,14 +145,31 @@ void makePixelDefinition(RDRenderState& state) {
   if (state.viewDefined == 0) state.viewDefined = -1;
 }
 
+// Whether the view looks elsewhere than in the last frame, as its far corners show best. A parallel view may also look
+// aslant in another way.
+bool isTurned(const RDRenderState& state) {
+  const ViewDefinition &def = state.def, &frame = state.frameDef;
+  const Vec3d &x = frame.rows[0], &y = frame.rows[1], &z = frame.rows[2];
+  const double span = std::max(def.far - def.near, frame.far - frame.near);
+  for (const double u : {frame.xMin, frame.xMax})
+    for (const double v : {frame.yMin, frame.yMax}) {
+      const Vec3d corner = cross(y, z) * u + cross(z, x) * v - cross(x, y) * double(frame.far);
+      const double depth = -dot(corner, def.rows[2]), scale = def.perspective ? frame.far / depth : 1;
+      const double right = dot(corner, def.rows[0]) * scale - u, up = dot(corner, def.rows[1]) * scale - v;
+      if (std::fabs(depth - frame.far) > noticeableDepth * span ||
+          std::fabs(right * state.pixelsPerUnit[0]) > noticeablePixels ||
+          std::fabs(up * state.pixelsPerUnit[1]) > noticeablePixels)
+        return true;
+    }
+  return false;
+}
+
 // How the definition differs from that of the last frame.
 int32_t compareWithFrame(RDRenderState& state) {
   const ViewDefinition &def = state.def, &frame = state.frameDef;
   state.scrollShift[0] = state.scrollShift[1] = 0;  // that of an earlier definition
   if (state.frameFlags == 0 || def.perspective != frame.perspective) return 113;
-  for (size_t i = 0; i < 3; ++i) {
-    if (static_cast<float>(dot(def.rows[i], frame.rows[i])) < 0.99996f) return 112;
-  }
+  if (isTurned(state)) return 112;
   const Vec3d shift = def.origin - frame.origin;
   const float sx = state.pixelsPerUnit[0], sy = state.pixelsPerUnit[1];
   // What is nearest moves most.
@@ -175,7 +193,7 @@ int32_t compareWithFrame(RDRenderState& state) {
   if (std::fabs(dx1) > noticeablePixels || std::fabs(dy1) > noticeablePixels) return 113;
   const float span = std::max(def.far - def.near, frame.far - frame.near);
   const double ahead = -dot(shift, def.rows[2]);
-  const auto sameDepth = [&](float a, float b) { return std::fabs((a - b + ahead) / span) <= 0.001; };
+  const auto sameDepth = [&](float a, float b) { return std::fabs((a - b + ahead) / span) <= noticeableDepth; };
   return sameDepth(def.near, frame.near) && sameDepth(def.far, frame.far) ? 0 : 113;
 }
 

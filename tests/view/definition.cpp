@@ -116,6 +116,32 @@ TEST_F(Definition, saysWhatChangedSinceTheLastFrame) {
   EXPECT_EQ(define(10, 0, 0.5), 111);
 }
 
+TEST_F(Definition, noticesSmallTurnsAndAnotherSlant) {
+  state.viewport = {0, 0, 1000, 800};
+  // In perspective from the middle, else through it.
+  const auto look = [&](const Vec3d& x, const Vec3d& y, const Vec3d& ahead, double fraction) {
+    const Vec3d corner = ahead * 1000.0 - x * 500.0 - y * 400.0;
+    const Vec3d front = fraction < 1 ? corner * fraction : corner - ahead * 2000.0;
+    return state.defineFrustum(corner, corner + x * 1000.0, corner + y * 800.0, front, fraction, false, false);
+  };
+  const Vec3d x{1, 0, 0}, y{0, 1, 0}, ahead{0, 0, -1};
+  for (const auto& [degrees, status] : {std::pair{0.001, 0}, {0.1, 112}}) {
+    const double angle = degrees * M_PI / 180, c = std::cos(angle), s = std::sin(angle);
+    const struct {
+      Vec3d x, y, ahead;
+      double fraction;
+    } turns[] = {{{c, s, 0}, {-s, c, 0}, ahead, 1},
+                 {{c, s, 0}, {-s, c, 0}, ahead, 0.5},
+                 {{c, 0, s}, y, {s, 0, -c}, 1},
+                 {{c, 0, s}, y, {s, 0, -c}, 0.5},
+                 {x, y, {s, 0, -1}, 1}};
+    for (const auto& to : turns) {
+      look(x, y, ahead, to.fraction), state.recordDefinition(8);
+      EXPECT_EQ(look(to.x, to.y, to.ahead, to.fraction), status) << degrees << " " << &to - turns;
+    }
+  }
+}
+
 TEST_F(Definition, noticesWhatChangesInSmallViewsAndInDepthAlone) {
   const auto change = [&](double fraction, double x, double z) {
     const auto look = [&](double u, double w) {
