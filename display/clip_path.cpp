@@ -8,7 +8,6 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
-#include "resources/symbology.h"
 
 namespace {
 
@@ -94,12 +93,11 @@ bool isBeaten(const RDDrawContext& context, const Vec3f& a, const Vec3f& b, cons
   return dot(cross(q - p, r - p), p) / area * ray.z < locate.hitPoint.z - tolerance;
 }
 
-// A filled clip leaves the cursor all pixels of a wide line that lie in it, also where the middle lies beside it: how
-// far, in pixels.
+// A filled clip leaves the cursor all pixels of a line that lie in it, also where the middle lies beside it: how far,
+// in pixels.
 float strokeBeside(const RDDrawContext& context) {
   const bool cutsPixels = !(context.renderState->listAttributes & ListBit::PlaneClips);
-  const MatSymb* const symbology = context.symbology;
-  return context.locate.mode && cutsPixels && symbology && symbology->width > 1 ? context.halfWidth() : 0;
+  return context.locate.mode && cutsPixels ? context.halfWidth() : 0;
 }
 
 // How far the painted line can lie beside a segment or the edge of a face, at this depth.

@@ -129,6 +129,17 @@ TEST_F(Locate, findsWideLinesWhereAFilledClipShowsThem) {
   }
 }
 
+TEST_F(Locate, findsThinLinesOnTheBorderOfAFilledClip) {
+  rd_defineTransClipFill(scene.view, 1, 0, nullptr, 0, scene.makeSquare(0, 20, 4, 20));
+  rd_pushTransClip(scene.view, 1);
+  const double ends[] = {19.7, 0, 0, 19.7, 40, 0};
+  scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  rd_popAll(scene.view);
+  EXPECT_NE(scene.paint().at(20, 14), seenWhite);
+  rd_bookmark(scene.view, 0, 0);
+  EXPECT_NE(find(20, 14, 0.5), nullptr);
+}
+
 // In wireframe display a fill has no outline unless that is asked for, or waits for a later pass.
 TEST_F(Locate, findsAreasWithTheOutlineThatIsPainted) {
   const struct {
