@@ -118,7 +118,7 @@ DisplayEntry* locateWalk(RDView& view) {
     ElementRecord& record = *entry.record;
     followClipSet(view, *entry.clipSet);
     if (context.skipDrawing) return Walk::Next;
-    useSymbology(context, resolveSymbology(context, entry.matSymb, false));
+    takeLooks(context, entry);
     context.entryGroup = entry.id;
     if (!enterElement(view, entry)) return Walk::Next;
     const bool isNear = classifyRange(record, context);

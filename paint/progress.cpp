@@ -71,7 +71,7 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
   const auto add = [&](DisplayEntry& entry) {
     if (entry.isDead() || entry.isHidden()) return;
     const ElementRecord& record = *entry.record;
-    useSymbology(context, resolveSymbology(context, entry.matSymb, false));
+    takeLooks(context, entry);
     Vec3d origin = originOf(entry);
     if (record.is2d()) origin.z += entry.clipSet->depthOffset;
     prepareElement(context, entry.clipSet, &origin.x);

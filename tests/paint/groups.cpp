@@ -162,6 +162,17 @@ TEST(Groups, AreVisitedOnceAnElementOutOfSightIsHighlighted) {
   }
 }
 
+TEST(Groups, ShowEdgesThatReachIntoTheView) {
+  Scene scene;
+  rd_viewSmooth(scene.view, 0, 1);
+  rd_setEdgeStyle(scene.view, 0, 16, 0, nullptr, 0);
+  RDElement* const beside = scene.square(red, -44, 4, 40);
+  const double at[] = {1, 24};
+  EXPECT_NE(scene.paint().at(1, 24), seenWhite);
+  rd_bookmark(scene.view, 0, 0);
+  EXPECT_EQ(rd_locate(scene.view, at, 0.5, 0, nullptr, nullptr), beside);
+}
+
 // One drawing stands in many places of a sheet, a small part in each. A click looks for it where it is seen.
 TEST(Groups, AreSearchedWhereClipsLeaveSomething) {
   static int drawn;

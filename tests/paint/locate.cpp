@@ -94,6 +94,18 @@ TEST_F(Locate, findsWideLinesWhereTheyArePainted) {
   EXPECT_NE(find(43, 43, 1), nullptr);
 }
 
+TEST_F(Locate, findsHighlightedLinesAsWideAsTheyShow) {
+  constexpr uint32_t colourAndWidth = 0x11, highlighted = 2;
+  const double ends[] = {10, 20, 0, 50, 20, 0};
+  RDElement* const line =
+      scene.element(rd_defineMatSymb(blue, blue, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  rd_setHighlightOverride(scene.view, rd_defineMatSymb(red, red, 12, 0), colourAndWidth, 0);
+  rd_assignElementToView(scene.view, line, highlighted);
+  EXPECT_NE(scene.paint().at(30, 15), seenWhite);
+  rd_bookmark(scene.view, 0, 0);
+  EXPECT_EQ(find(30, 15, 1), line);
+}
+
 TEST_F(Locate, findsSurfacesByTheirWideEdgesWhereASectionCutsThem) {
   rd_viewSmooth(scene.view, 0, 1);
   const Definition section{{{-1, 0, 0, -40}}};

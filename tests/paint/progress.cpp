@@ -276,6 +276,26 @@ TEST(Progress, WideLinesAreWholeAroundNewFacesAndInParts) {
     }
 }
 
+TEST(Progress, HighlightsThatWidenLinesAreWholeInStepsAndParts) {
+  constexpr uint32_t colourAndWidth = 0x11, highlighted = 2;
+  for (const auto& display : {+wireframe, +withEdges}) {
+    Scene scene;
+    display(scene.view);
+    rd_setHighlightOverride(scene.view, rd_defineMatSymb(red, red, 21, 0), colourAndWidth, 0);
+    const double ends[] = {10, 24, 0, 50, 24, 0}, corner[] = {20, 15}, size[] = {20, 3};
+    RDElement* const line =
+        scene.element(rd_defineMatSymb(blue, blue, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+    scene.paint();
+    rd_assignElementToView(scene.view, line, highlighted);
+    rd_paint(scene.view, 9, nullptr, nullptr, 0);
+    const Picture step = scene.picture(), whole = scene.paint();
+    EXPECT_EQ(whole.at(30, 16), seenRed);
+    EXPECT_TRUE(samePicture(step, whole));
+    rd_paintFrame(scene.view, 9, corner, size);
+    EXPECT_TRUE(samePicture(scene.picture(), whole));
+  }
+}
+
 // They are painted when all else is there, and would take as long without a question.
 TEST(Progress, AsksWhileThousandsOfLinesAreLeftThatWaitedForFaces) {
   Scene scene;
