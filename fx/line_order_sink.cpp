@@ -38,22 +38,22 @@ void LineOrderSink::drawArea(FunctionRef<void()> draw) {
   glib.removeStencilBits(StencilBit::Covered);
 }
 
-// Tells planes apart, before the back end has depths: areas that are a little beside them mark nothing wrong.
-float LineOrderSink::depthOf(float z) const { return z / context_->renderState->def.far; }
+// Planes are told by their part of the view's depth. Areas a little beside them mark nothing wrong: depths decide.
+float LineOrderSink::planeAt(float z) const { return z / context_->renderState->def.far; }
 
 void LineOrderSink::notePlanes(const PointArray& points) {
   if (context_->lineOrder != LineOrder::Marked) return;
   points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
     const auto z = [&](size_t i) { return (transforms(points) ? toView(p[i]) : to<float>(points.widened(p[i]))).z; };
-    const auto depth = [this](float at) { return depthOf(at); };
+    const auto plane = [this](float at) { return planeAt(at); };
     planes_.next(PaintingOrder::placeOf(
-        points.size(), z, depth, true, [] { return 0.0f; }, found_));
+        points.size(), z, plane, true, [] { return 0.0f; }, found_));
   });
 }
 
 bool LineOrderSink::anyLinesAt(float z) const {
-  const float plane = depthOf(z);
+  const float plane = planeAt(z);
   return planes_.isIn({&plane, 1});
 }
 

@@ -26,7 +26,7 @@ class LineOrderSink final : public Sink {
   // Notes in which planes along the screen lines lie; areas beside them cover none.
   void notePlanes(const PointArray& points);
   bool anyLinesAt(float z) const;
-  float depthOf(float z) const;
+  float planeAt(float z) const;
 
   Sink* painter_ = nullptr;
   PaintingOrder planes_;  // that have lines
