@@ -490,7 +490,6 @@ bool prepareRecord(RDView* view, ElementRecord* record, const double* depth) {
   const Pen& pen = list.pen(*view);
   ClipSetEntry& clipSet = *pen.clipSet;
   const MatSymb* symbology = nullptr;
-  context.resolvedList.merge = ~pen.overrideMask;  // immediate geometry resolves its own again
   const uint32_t request =
       overrideRequest(context, context.immediateHighlight || record->flags & ElementFlag::Highlighted ||
                                    clipSet.stateBits & ClipState::Highlighted);
@@ -502,6 +501,7 @@ bool prepareRecord(RDView* view, ElementRecord* record, const double* depth) {
     symbology = *shown;
   }
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override && !context.drawingClipMask));
+  context.resolvedList.merge = ~pen.overrideMask;  // immediate geometry resolves its own again
   context.requestedState = request;
   if (const int32_t pass = context.locate.mode ? 1 : context.choosePasses(); waitsAsWhole(*record, pass)) {
     context.pass.requests[-pass] = 1;

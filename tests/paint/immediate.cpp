@@ -203,6 +203,18 @@ TEST_F(Immediate, elementsHaveTheLooksOfTheirList) {
 }
 
 // An override that gives their colour alone, between two elements of one symbology.
+TEST_F(Immediate, hasItsOwnLooksAfterAnElementInAFrame) {
+  RDElement *const frame = scene.makeSquare(red, 0, 0, 40), *const square = scene.makeSquare(blue, 5, 5);
+  open();
+  rdi_pushTransClipFill(scene.view, 0, nullptr, 0, frame);
+  rdi_displayElement(scene.view, square);
+  line(30);
+  close();
+  EXPECT_EQ(scene.at(10, 10), seenBlue);
+  EXPECT_NE(scene.at(30, 30), seenWhite);
+  EXPECT_NE(scene.at(30, 30), seenBlue) << "the line looks like the element before it";
+}
+
 TEST_F(Immediate, edgesKeepTheWidthOfTheirElement) {
   rd_viewSmooth(scene.view, 0, 1);
   open();
