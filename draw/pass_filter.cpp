@@ -71,10 +71,8 @@ void setAll(PassSwitches& p, int32_t word) { p.text = p.fill = p.outline = p.lin
 
 // Vector output sends everything in one pass.
 void choosePartsForHost(const RDDrawContext& context, bool strict, PassSwitches& p) {
-  const RDRenderState& view = *context.renderState;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, strict));
-  // What is too transparent to hide lines is not filled at all.
-  if ((view.hiddenLineDisplay || codes.highlighted) && codes.fillAlpha < invisible) p.fill = 0;
+  if (codes.fillAlpha < invisible) p.fill = 0;
   if (codes.highlighted) p.visibleEdges = p.hiddenEdgeDefault = 1;
 }
 
@@ -172,7 +170,10 @@ int32_t RDDrawContext::choosePasses() {
     p.visibleEdges = p.hiddenEdgeDefault = edgesOn;
   }
 
-  if (passKind == PassKind::RecordTexture) return 1;
+  if (passKind == PassKind::RecordTexture) {
+    if (view.wireframeDisplay && fillHidden) p.fill = 0;
+    return 1;
+  }
   if (vectorMode) {
     choosePartsForHost(*this, strict, p);
     return 1;
@@ -225,7 +226,8 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   const bool alone = role == Role::Icon && !pass.raster && !pass.fill && !vectorMode;
   if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return passOfFill(*this, role, texture);
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
-  if (pass.raster < 0 || (alone && passKind == PassKind::Overlay)) return 1;
+  const bool atOnce = passKind == PassKind::Overlay || passKind == PassKind::RecordTexture;
+  if (pass.raster < 0 || (alone && atOnce)) return 1;
   if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it
   const int32_t glass = passOfGlass(*renderState);
   int32_t code = std::min<int32_t>(texture->alphaMode, glass);

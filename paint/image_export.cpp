@@ -296,7 +296,7 @@ PictureScale::~PictureScale() {
 }
 
 void sendPlaces(RDView& view, DisplayEntry& entry, const Part& part) {
-  if (!enterElement(view, entry)) return;
+  if (!view.drawContext.pass.fill || !enterElement(view, entry)) return;
   for (RDGeom* geometry = part.firstOf(*entry.record); geometry != part.end; geometry = geometry->next) {
     GeomByType kind;
     if (belongsTo(part, view.drawContext, *geometry)) geometry->classify(kind), sendPlace(view, kind);

@@ -837,6 +837,27 @@ TEST(ExportedScenes, BlankAreasCoverLinesAlsoWithoutFills) {
   plan.expectSameExport("plan", [&] { rd_viewWireframe(plan.view, 0, 0); });
 }
 
+TEST(ExportedScenes, WithoutFillsPicturesAndColouredMeshesStayAway) {
+  Drawing plan(240, 180);
+  const uint32_t texel = 0x800000FF, texture = 1;
+  rd_defineTexture(1, nullptr, 1, 1, 0, 1, &texel);
+  const std::vector<uint32_t> texels(16 * 16, 0xFF00C000);
+  rd_defineIcon(7, nullptr, 16, 16, 1, 1, texels.data());
+  const double photo[] = {20, 140, 0, 100, 140, 0, 20, 40, 0, 100, 40, 0}, place[] = {180, 40, 0};
+  const double corners[] = {120, 100, 0, 220, 100, 0, 220, 160, 0};
+  const auto symbology = rd_defineMatSymb(0, 0xFFFFFF, 1, 0);
+  plan.element(symbology, [&](RDElement* e) { rd_addMosaic(e, 1, 1, &texture, photo); });
+  plan.element(symbology, [&](RDElement* e) { rd_addIcon(e, 7, 0, place, nullptr); });
+  plan.element(symbology, [&](RDElement* e) {
+    const int32_t places[] = {1, 2, 3}, own[] = {1, 1, 1};
+    const float colour[] = {1, 0, 0};
+    rd_addColorFillTriMesh(e, 3, places, own, corners, colour);
+  });
+  constexpr uint32_t fills = 1;
+  rd_setViewAttributes(plan.view, rd_getViewAttributes(plan.view) & ~fills);
+  plan.expectSameExport("without fills", [&] { rd_viewWireframe(plan.view, 0, 0); });
+}
+
 TEST(ExportedScenes, AStripedWireRunsIntoADeviceAndOverItsPlate) {
   std::vector<uint8_t> stripes;
   for (int i = 0; i < 16; ++i) stripes.insert(stripes.end(), {uint8_t(i < 8 ? 255 : 0), 200, 0});
