@@ -189,6 +189,7 @@ class RDFXImp final : public RDFX {
   // Edges as lines, in one call.
   void drawSegments(const Vec3f* points, FunctionRef<void(MeshSet::VisitEdge)> forEachEdge);
   bool isOpaque();
+  bool hidesFarSide(const MeshSet& set);
   void dropFacesBehind(const MeshSet& set);
   void findSilhouettes(const MeshSet& set);
   bool showsEdge(bool seen) const;

@@ -99,6 +99,9 @@ bool RDFXImp::isOpaque() {
   return !look.transparent && (exports() || (context_->glib->depthWriteFlag && !look.alphaMode));
 }
 
+// Whether its near side hides the far one. Edges of glass show through it: windows draw them without the faces.
+bool RDFXImp::hidesFarSide(const MeshSet& set) { return isSolid(set, view()) && (!exports() || isOpaque()); }
+
 // The far side of a solid shows nowhere. Faces that are seen edge-on stay.
 void RDFXImp::dropFacesBehind(const MeshSet& set) {
   const float least = -0.0004f * (view().def.perspective ? view().def.far : 1);
@@ -158,7 +161,7 @@ void RDFXImp::findFacings(const MeshSet& set) {
     if (corners == 4) add(v[2], v[3], v[0]);
   });
   // In wireframe display no side hides the other.
-  outward_ = view().wireframeDisplay || !isSolid(set, view()) ? 0 : looksOut(set) ? 1 : -1;
+  outward_ = view().wireframeDisplay || !hidesFarSide(set) ? 0 : looksOut(set) ? 1 : -1;
 }
 
 // The mesh's own edges, and those between its smooth faces that are silhouettes now.
@@ -201,7 +204,7 @@ void RDFXImp::findSeenEdges(const MeshSet& set) {
 
 // The edges of the set itself. Round a cap that turns away from the eye only the contour is seen, if that is found.
 void RDFXImp::collectEdges(const MeshSet& set, bool findsContour) {
-  const bool perspective = view().def.perspective, hides = findsContour && !isPatterned(set) && isSolid(set, view());
+  const bool perspective = view().def.perspective, hides = findsContour && !isPatterned(set) && hidesFarSide(set);
   const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
   const bool solid = options.solid && exports() && !keepsLines();  // else they are cut where faces hide them
   if (solid) findSeenEdges(set);

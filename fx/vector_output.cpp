@@ -301,7 +301,8 @@ void VectorSink::faces(const FaceSet& set) {
     Vec3f corners[4], sum;
     for (size_t i = 0; i < count; ++i) corners[i] = points[indices[i]];
     for (size_t i = 0; colours && i < count; ++i) sum += colours[indices[i]];
-    if (const uint32_t colour = packed(sum * (1 / float(count))); colours && sent != colour) {
+    const uint32_t colour = packed(sum * (1 / float(count))) | (context_->looks.fill & 0xFF000000);
+    if (colours && sent != colour) {
       batch.send();
       view.exports.send({colour, colour, 1});
       noteFills(batch, {colour, colour, 1});

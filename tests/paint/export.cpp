@@ -202,6 +202,37 @@ TEST(Export, SolidsHaveWholeEdgesAndHideTheirBacks) {
   }
 }
 
+TEST(Export, GlassShowsItsFarEdges) {
+  constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, middle[] = {30, 24, 0}, end[] = {45, 24, -20};
+  constexpr double box[] = {10, 10, 0,   30, 10, 0,   10, 25, 0,   30, 25, 0,
+                            18, 16, -20, 38, 16, -20, 18, 31, -20, 38, 31, -20};
+  constexpr int32_t faces[] = {1, 2, 4, 3, 5, 7, 8, 6, 1, 5, 6, 2, 3, 4, 8, 7, 1, 3, 7, 5, 2, 6, 8, 4};
+  const struct {
+    Vec2f far;  // that the near side lies over, in pixels from the top
+    std::function<void(RDElement*)> add;
+  } solids[] = {
+      {{39, 24}, [&](RDElement* e) { rd_addCone(e, x, y, middle, end, 9, 9, 1); }},
+      {{30, 25},
+       [&](RDElement* e) { rd_addIndexedPolys(e, 4, 24, faces, nullptr, nullptr, box, nullptr, nullptr, nullptr, 0); }},
+  };
+  for (const auto& [far, add] : solids)
+    for (const bool glass : {false, true}) {
+      Scene scene;
+      rd_viewSmooth(scene.view, 0, 1 | 32);
+      bindPlot(scene.view);
+      scene.element(rd_defineMatSymb(red, glass ? 0x8000FF00 : 0x00FF00, 1, 0), add);
+      static std::vector<Vec2f> ends;
+      ends.clear();
+      const auto lines = [](int32_t count, const uint8_t*, const float* points, int32_t) {
+        for (int32_t i = 0; i < count; ++i) ends.push_back({points[2 * i], 48 - points[2 * i + 1]});
+      };
+      ASSERT_EQ(rd_paintExportPlot2(scene.view, 0, nullptr, nullptr, nullptr, lines, nullptr, nullptr, nullptr, nullptr,
+                                    nullptr, nullptr),
+                0);
+      EXPECT_EQ(std::ranges::any_of(ends, [&](Vec2f p) { return length(p - far) < 0.5f; }), glass) << far.x;
+    }
+}
+
 // A pin in a bore, and others that hide parts of themselves and of each other.
 void addParts(BoundView& view) {
   constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1};
@@ -532,6 +563,19 @@ TEST(Export, MeshesKeepTheirColours) {
   std::ostringstream out;
   ASSERT_EQ(exportTo(out, scene.view), 0);
   EXPECT_NE(out.str().find("colours ff ff 1\np1 mllh\ncolours ff00 ff00 1\np1 mllh"), std::string::npos) << out.str();
+
+  Scene glass;
+  rd_viewSmooth(glass.view, 0, 32);
+  bindPlot(glass.view);
+  glass.element(rd_defineMatSymb(0, 0x80FFFFFF, 1, 0), [](RDElement* e) {
+    const double places[] = {5, 5, 0, 25, 5, 0, 5, 25, 0};
+    const float colours[] = {1, 0, 0};
+    const int32_t corners[] = {1, 2, 3}, own[] = {1, 1, 1};
+    rd_addIlluminatedTriMesh(e, 3, corners, own, nullptr, places, colours, nullptr, 0);
+  });
+  std::ostringstream pane;
+  ASSERT_EQ(exportTo(pane, glass.view), 0);
+  EXPECT_NE(pane.str().find("colours 800000ff 800000ff 1\np1 mll"), std::string::npos) << pane.str();
 
   Scene edges;  // each has the mean colour of its ends
   bindPlot(edges.view);
