@@ -26,9 +26,9 @@ Vec3f cut(const Vec3f& a, const Vec3f& b, float depth) {
 }
 
 // Wide faces lie steeply in their surface only where few stand for a strong bend: there their own side is right.
-bool isNarrow(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Vec3f& normal) {
+bool isNarrow(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
   const float longest = std::max({dot(b - a, b - a), dot(c - b, c - b), dot(a - c, a - c)});
-  return length(normal) < longest / 16;
+  return length(to<double>(cross(b - a, c - a))) < longest / 16;
 }
 
 // A triangle between two depths.
@@ -116,7 +116,8 @@ bool ShadowVolume::joinDoubles() {
 
 void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Face& face) {
   if (a == b || b == c || c == a) return;
-  const Vec3f normal = cross(b - a, c - a), ray = light_.hasPosition ? a - light_.position : light_.direction;
+  const Vec3f normal = normalized(cross(b - a, c - a)),
+              ray = light_.hasPosition ? a - light_.position : light_.direction;
   const float away = dot(normal, ray);
   if (const Vec3f& surface = face.surface; surface != Vec3f()) {
     if (face.ordered) {
@@ -127,14 +128,14 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
       return add(first, b, last);
     }
     const float along = dot(normal, surface);
-    const bool steep = !(along * along > 0.8f * dot(normal, normal) * dot(surface, surface));
-    if (steep && isNarrow(a, b, c, normal)) {
+    const bool steep = !(along * along > 0.8f * dot(surface, surface));
+    if (steep && isNarrow(a, b, c)) {
       narrow_.push_back({&a, &b, &c, dot(surface, ray) * along > 0});
       return;
     }
   }
   // Seen edge-on it has no shadow; nor has what is not a number.
-  if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;
+  if (!(std::fabs(away) > 1e-5f * length(ray))) return;
   const Vec3f &first = away > 0 ? c : a, &last = away > 0 ? a : c;
   add(first, b, last);
   if (dot(normal, face.fading) * away > 0) addBeyond(nearDepth_, first, b, last, fading_);

@@ -1,10 +1,8 @@
 #include "fx/silhouette.h"
 
 std::optional<float> faceFacing(const Vec3f& a, const Vec3f& b, const Vec3f& c, bool perspective) {
-  const Vec3f normal = cross(b - a, c - a);
-  const float size = length(normal);
-  if (!(size > 0) || !std::isfinite(size)) return std::nullopt;
-  const Vec3f n = normal * (1 / size);
+  const Vec3f n = normalized(cross(b - a, c - a));
+  if (n == Vec3f() || !isFinite(n)) return std::nullopt;
   return perspective ? -dot(n, a) : n.z;
 }
 

@@ -13,9 +13,10 @@ constexpr float farthest = 1 << 27;  // pixels, so that whole numbers hold them
 constexpr float largestLike = 128;   // pixels of a unit, for which characters are told apart by keys
 
 // How the depth changes from pixel to pixel of a plane through two directions; false when it is seen from its side.
-bool slopes(const Vec3f& a, const Vec3f& b, float& dzdx, float& dzdy) {
-  const float area = a.x * b.y - a.y * b.x;
-  dzdx = (a.z * b.y - b.z * a.y) / area, dzdy = (b.z * a.x - a.z * b.x) / area;
+bool slopes(const Vec3f& x, const Vec3f& y, float& dzdx, float& dzdy) {
+  const Vec3d a = to<double>(x), b = to<double>(y);  // in small units the products are too large for floats
+  const double area = a.x * b.y - a.y * b.x;
+  dzdx = float((a.z * b.y - b.z * a.y) / area), dzdy = float((b.z * a.x - a.z * b.x) / area);
   return std::isfinite(dzdx) && std::isfinite(dzdy);
 }
 

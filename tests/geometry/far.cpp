@@ -130,4 +130,38 @@ TEST(FarZoom, ShowsNothingBesideItsWindow) {
   }
 }
 
+// In micrometres the sides of a site are billions of units long.
+TEST(SmallUnits, ShowTheSamePicture) {
+  const float light[] = {0.6f, 0.6f, 0.6f};
+  const double eye[] = {-60, -140, 120}, ahead[] = {0.5, 1, -1}, up[] = {0, 0, 1}, ray[] = {1, 0.3, -1};
+  rd_defineLineFinishes(1, 4, 4, 1);
+  Picture pictures[2];
+  for (const double unit : {1.0, 0x1p28}) {
+    const auto inUnits = [unit](std::vector<double> lengths) {
+      for (double& length : lengths) length *= unit;
+      return lengths;
+    };
+    const std::vector<double> floor = inUnits({-80, -80, 0, 80, -80, 0, 80, 80, 0, -80, 80, 0}),
+                              line = inUnits({-60, -50, 1, 60, -50, 1, 60, 50, 1});
+    std::vector<double> box;
+    for (int i = 0; i < 8; ++i) box.insert(box.end(), {i & 1 ? 30.0 : -30.0, i & 2 ? 20.0 : -20.0, i & 4 ? 40.0 : 0.0});
+    BoundView view(200, 200);
+    rd_defineCamera(view.view, inUnits({eye, eye + 3}).data(), ahead, up, -60 * unit, 60 * unit, -60 * unit, 60 * unit,
+                    20 * unit, 500 * unit, 180 * unit, 1);
+    rd_viewPhong(view.view, 0, 0x8000000D);
+    rd_addAmbientLight(view.view, light), rd_addSolarLight(view.view, light, ray);
+    view.element(rd_defineMatSymb(0, 0xE0E0E0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, floor.data(), 1); });
+    view.element(rd_defineMatSymb(0, 0x80C0FF, 2, 0), [&](RDElement* e) {
+      const int32_t faces[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
+      rd_addIndexedPolys(e, 4, 24, faces, nullptr, nullptr, inUnits(box).data(), nullptr, nullptr, nullptr, 0);
+    });
+    view.element(rd_defineMatSymbExt(0xC0, 0, 6, 0, 0, 0, 0, 1, 0),
+                 [&](RDElement* e) { rd_addLineStrip(e, 3, line.data()); });
+    pictures[unit > 1] = view.paint();
+    if (const char* folder = std::getenv("PICTURES"))
+      pictures[unit > 1].writePng(folder + ("/units" + std::to_string(unit > 1) + ".png"));
+  }
+  EXPECT_LE(pictures[1].differences(pictures[0], 24), 10u);
+}
+
 }  // namespace
