@@ -283,11 +283,11 @@ uint64_t entriesBelow(const EntryBoxes& boxes, const Vec3f& along, float limit) 
   return bits;
 }
 
-// In pixels, of its lines and edges, of which a view may highlight some.
-float widestOf(const EntryGroup& group, const RDRenderState& view) {
+// How far its lines and edges reach beside their middle, in pixels. The view may highlight some.
+float halfWidthOf(const EntryGroup& group, const RDRenderState& view) {
   const bool highlights = view.highlightSymbology && view.highlightMerge & merge::Width;
   const int32_t lines = std::max({group.width, highlights ? view.highlightSymbology->width : 0, 1});
-  return std::max(view.lineScale * float(lines), float(view.edge.width));
+  return std::max(view.lineScale * float(lines), float(view.edge.width) / 2);
 }
 
 // The box of a group as a range that is placed, with what lifts its flat elements.
@@ -311,7 +311,7 @@ uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
   const double lift = std::abs(group.clipSet->depthOffset);  // of what is flat
 
   const float depth = view.def.perspective ? view.def.far / view.def.distance : 1;
-  const float pixels = std::max(widestOf(group, view), group.iconReach) + 1.5f;
+  const float pixels = std::max(halfWidthOf(group, view), group.iconReach) + 1.5f;
   const double line = std::max(group.worldHalfWidth * context.unitScale(), pixels * depth * pixelSize(view));
   // Ranges of elements are compared as floats.
   const double rounding = 4e-6 * (dot(magnitudes(centre), {1, 1, 1}) + 2 * length(half) + lift);
@@ -383,7 +383,7 @@ float reachOfLines(DisplayList& list, RDDrawContext& context) {
   float widest = 0;
   for (EntryGroup* group = list.head ? list.groupOf(*list.head) : nullptr; group; group = list.groupAfter(*group)) {
     list.measure(*group);
-    float reach = widestOf(*group, view) / 2;
+    float reach = halfWidthOf(*group, view);
     if (reach <= widest && group->worldHalfWidth == 0) continue;
     prepareElement(context, group->clipSet, nullptr);
     if (group->worldHalfWidth > 0) {

@@ -77,7 +77,8 @@ RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* ori
                                 RDElement* frame, const float* background);
 /* Null detaches all viewlets of the view. A paint whose callback does this still shows them. */
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
-/* In an open frame of the view: what is drawn at once goes into the viewlet, or into the view again with null. */
+/* In an open frame of the view: what is drawn at once goes into the viewlet, or into the view again with null. Flag 1:
+   the viewlet begins with its paper. */
 RD_API int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag);
 /* The first viewlet of a view, or the next one after a viewlet. */
 RD_API RDView* rd_getNextViewlet(RDView* view);

@@ -259,20 +259,24 @@ TEST(Progress, ThousandsOfLinesInSpaceCrossAlikeInSteps) {
 // A street is seen where its middle is: what covers that takes away its rims, too, which a part may have alone.
 TEST(Progress, WideLinesAreWholeAroundNewFacesAndInParts) {
   for (void (*const show)(RDView*) : {+hiddenLine, +withEdges})
-    for (const auto& [width, breadth] : {std::pair(60, 0), {0, 60}}) {
-      Scene scene(160, 120);
+    for (const auto& [width, breadth] : {std::pair(60, 0), {160, 0}, {0, 60}}) {
+      Scene scene(160, 220);
       show(scene.view);
-      const double way[] = {-20, 60, 0, 180, 60, 0}, origin[] = {60, 34}, size[] = {40, 4};
+      const double way[] = {-20, 110, 0, 180, 110, 0}, origin[] = {60, 84}, size[] = {40, 4};
       scene.element(rd_defineMatSymbExt(red, 0, width, 0, breadth, breadth, 1, 0, 0),
                     [&](RDElement* e) { rd_addLineStrip(e, 2, way); });
       scene.paint();
-      scene.square(blue, 70, 50, 20, -5);
+      scene.square(blue, 70, 100, 20, -5);
       rd_paintFrame(scene.view, 9, origin, size);
       const Picture part = scene.picture();
       rd_paint(scene.view, 9, nullptr, nullptr, 0);
       const Picture rest = scene.picture(), whole = scene.paint();
-      EXPECT_EQ(part.at(80, 36), whole.at(80, 36)) << width;
+      EXPECT_EQ(part.at(80, 86), whole.at(80, 86)) << width;
       EXPECT_TRUE(samePicture(rest, whole, 1)) << width;
+      scene.square(blue, 110, 100, 20, -5);
+      rd_paint(scene.view, 9, nullptr, nullptr, 0);
+      const Picture step = scene.picture();
+      EXPECT_TRUE(samePicture(step, scene.paint(), 1)) << width;
     }
 }
 
