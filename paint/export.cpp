@@ -106,6 +106,12 @@ int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& call
   return status;
 }
 
+PageInk::Box boxOnPage(const RDRenderState& state, const RDWindowContext& window) {
+  const Rect seen = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});
+  const float left = float(seen.x), top = float(window.pageHeight - seen.y);
+  return {{left, top - float(seen.h)}, {left + float(seen.w), top}};
+}
+
 // The background of a viewlet that has one of its own covers its parent's drawing.
 void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowContext& window, HostCalls& calls) {
   const RDRenderState &state = view.renderState, &inner = viewlet.renderState;
@@ -113,10 +119,7 @@ void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowC
   const uint32_t colour = packedColour(inner.background);
   state.exports.symbology(colour, colour, 0, 0, 0, 0);
   sendOutline(inner, window, state.exports.polygons);
-  if (inner.plotRotated) return;
-  const Rect seen = clipToBox(inner, {0, 0, window.pageWidth, window.pageHeight});
-  const float left = float(seen.x), top = float(window.pageHeight - seen.y);
-  calls.ink.clear({{left, top - float(seen.h)}, {left + float(seen.w), top}});
+  if (!inner.plotRotated) calls.ink.clear(boxOnPage(inner, window));
 }
 
 int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, HostCalls& calls) {
@@ -137,6 +140,7 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, Ho
   const Restore current(view.currentViewlet, &viewlet);
   const uint32_t flags = state.exports.flags & ~(inner.backgroundKind & 1 ? 2u : 0u);
   const int32_t status = exportElements({viewlet, &window, view.asked}, flags, calls);
+  if (!(inner.backgroundKind & 1)) calls.ink.add(boxOnPage(inner, window));  // no paper to the other views
   popClipStates(state, clipStates);
   return status;
 }

@@ -115,6 +115,23 @@ TEST(Export, PaperFillsComeOnlyWhereTheyHideSomething) {
   EXPECT_EQ(layered.str().find("p5"), std::string::npos) << layered.str();
 }
 
+// The ground of a viewlet is no paper to the fills of its parent.
+TEST(Export, PaperFillsCoverAViewletThatLiesBelowThem) {
+  Scene scene;
+  bindPlot(scene.view);
+  RDView* const viewlet = rd_createView();
+  const double middle[] = {30, 20, 0};
+  const float ground[] = {0, 1, 0};
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 40, 30, nullptr, ground), 0);
+  constexpr uint32_t beforeParent = 0x100;
+  rd_setDispListAttributes(viewlet, beforeParent);
+  rd_viewRasterHLine(scene.view, 1, 0);
+  scene.square(red, 25, 15);
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  EXPECT_NE(out.str().find("\np1 "), std::string::npos) << out.str();
+}
+
 TEST(Export, LinesAreAsWideAsOnAPlot) {
   static std::set<int32_t> widths;
   Scene scene;
