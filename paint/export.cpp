@@ -131,6 +131,7 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, Ho
     const VectorEffects effects(context);
     drawViewletFrame(view, viewlet);
     clipStates = std::exchange(context.clipStateDepth, 0u);
+    if (!clipStates) return 0;  // nothing of it is seen
   }
   exportBackground(view, viewlet, window, calls);
   RDRenderState& inner = viewlet.renderState;

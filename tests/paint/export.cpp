@@ -705,6 +705,18 @@ TEST(Export, ShowsOutlinesOfTransparentFillsAndGroundsOfViewlets) {
   EXPECT_TRUE(outline < ground && ground < inside && inside != std::string::npos) << text;
 }
 
+TEST(Export, LeavesOutAViewletWhoseFrameLiesBesideThePage) {
+  Scene scene;
+  bindPlot(scene.view);
+  RDView* const viewlet = rd_createView();
+  const double middle[] = {72, 24, 0};  // its corners lie on the page
+  const float ground[] = {0, 1, 0};
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 20, 20, scene.makeSquare(blue, 68, 20), ground), 0);
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  EXPECT_EQ(out.str().find("p0 "), std::string::npos) << out.str();
+}
+
 // Fills come whole: a clip path keeps them in a turned view and in a viewlet. What lies beside them does not come.
 TEST(Export, KeepsViewsToTheirPartOfThePage) {
   for (const bool turned : {false, true}) {
