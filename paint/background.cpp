@@ -169,10 +169,10 @@ void setOverlay(RDView& view) {
   RDWindowContext* const window = windowOf(&view);
   flushImmediateElement(view);
   paintDeferredPasses(openPaintOf(view), true);
+  if (!(view.asked & paint::Overlay)) ++context.overlayLevel;
   view.asked |= paint::Overlay;
   setUpLights(openPaintOf(view));
   setShadingFlags(view.renderState, view.asked, 0xC);
-  ++context.overlayLevel;
   context.shadowPass = ShadowPass::None;
   context.deferredPass = 0;
   context.passKind = PassKind::Overlay;

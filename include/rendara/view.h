@@ -386,9 +386,9 @@ RD_API void rdi_setCaptureElementID(RDView* view, uint32_t id);
 RD_API int32_t rdi_highlight(RDView* view, int32_t on);
 /* Off: what is drawn has its colours without light. */
 RD_API int32_t rdi_lighting(RDView* view, int32_t on);
-/* What is drawn from now on lies over everything, without depths, and in smooth display until the host sets another.
-   It has the default lights; rdi_lighting(view, 0) shows its colours as they are. Transparent fills have no outline
-   here: draw that as a line. */
+/* What is drawn from now on, until rdi_selectViewlet, lies over everything, without depths, and in smooth display until
+   the host sets another. It has the default lights; rdi_lighting(view, 0) shows its colours as they are. Transparent
+   fills have no outline here: draw that as a line. */
 RD_API void rdi_overlay(RDView* view);
 /* Draws the transparent parts that wait. */
 RD_API void rdi_showTransparent(RDView* view);

@@ -79,6 +79,22 @@ TEST(Stepwise, OverlaysLeaveTheModeOfLaterPasses) {
   EXPECT_TRUE(samePicture(scene.picture(), before));
 }
 
+TEST(Stepwise, LinesMixWithWhatLiesBehindHoweverOftenAFrameWasOverlaid) {
+  for (const int times : {1, 2}) {
+    Scene scene;
+    scene.paint();
+    ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0), 0);
+    for (int i = 0; i < times; ++i) rdi_overlay(scene.view);
+    rdi_endPaint(scene.view);
+    const double line[] = {2, 10, 0, 40, 20, 0};
+    scene.element(rd_defineMatSymb(blue, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    scene.square(red, 5, 5, 20, 100);
+    rd_paint(scene.view, 9, nullptr, nullptr, 0);
+    const Picture added = scene.picture();
+    EXPECT_TRUE(samePicture(added, scene.paint())) << times;
+  }
+}
+
 TEST(Stepwise, PaintsOfOtherViewsLeaveTheFrameAlone) {
   Scene scene, other;
   other.square(blue, 5, 5);
