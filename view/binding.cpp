@@ -38,6 +38,7 @@ void forgetPicture(RDView& view) {
   const auto forget = [](RDView& place) {
     releasePaintState(place, true);
     forgetLists(place);
+    place.renderState.frameFlags = 0;  // nor is there anything that could move
   };
   forget(view);
   forEachViewlet(view, forget);

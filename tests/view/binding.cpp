@@ -57,6 +57,18 @@ TEST(Binding, TakesAWindowForAPlotAndBack) {
   EXPECT_EQ(rd_needsPaint(scene.view), 0) << "it is there already";
 }
 
+TEST(Binding, LeavesNothingToScrollInAWindowThatHasAnotherSize) {
+  Scene scene;
+  look(scene.view, 0);
+  scene.paint();
+  EXPECT_EQ(look(scene.view, 0), 0);
+  const double larger[] = {128, 96};
+  rdw_place(scene.window, 0, 0, 128, 96);
+  rd_assignDC(scene.view, rdw_dc(scene.window), larger, corner, larger, nullptr);
+  EXPECT_EQ(rd_isHealCurrent(scene.view), 0);
+  for (const double x : {0, 5}) EXPECT_EQ(look(scene.view, x), 113) << "all has to be painted";
+}
+
 TEST(Binding, CutsTheViewportAtTheWindow) {
   Scene scene;
   const double size[] = {800, 600}, origin[] = {100, 50}, extent[] = {900, 100};
