@@ -169,21 +169,21 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   return 0;
 }
 
-void scrollPixels(RDView& view, uint32_t from, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
+bool scrollPixels(RDView& view, uint32_t from, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
                   int32_t width, int32_t height) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->rasterizer || !window->frame || !(window->frame->state & RDFrameBuffers::ColorCurrent))
-    return;
+    return false;
   const bool fromSaved = from & picture::Saved;
   if (!(from & (picture::Saved | picture::Full)) || (fromSaved && !(window->savedFrame && window->savedFrame->state)))
-    return;
+    return false;
   continuePicture(view.renderState, *window);
-  if (selectRasterizer(*window, true, false)) return;
+  if (selectRasterizer(*window, true, false)) return false;
   RDFrameBuffers *source = window->savedFrame.get(), *to = window->frame.get();
   if (!fromSaved) std::swap(source, to);
   const Rect area{toX, toY, width, height};
   const FrameCopy what{window->shareAlpha != 0, true};
-  copyFrame(view.renderState, *source, fromX, fromY, *to, area, what);
-  if (!(keep & (fromSaved ? picture::Full : picture::Saved)))
-    copyFrame(view.renderState, *to, toX, toY, *source, area, what);
+  if (copyFrame(view.renderState, *source, fromX, fromY, *to, area, what)) return false;
+  return keep & (fromSaved ? picture::Full : picture::Saved) ||
+         !copyFrame(view.renderState, *to, toX, toY, *source, area, what);
 }

@@ -20,6 +20,6 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
 int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb, const float* alpha, int32_t width,
                            int32_t height, int32_t rowStride, bool clear);
 // Copies a rectangle from the saved frame to the full one or back, then to the same place of the one it came from,
-// unless that is to be kept.
-void scrollPixels(RDView& view, uint32_t from, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
+// unless that is to be kept. False when there is nothing to copy.
+bool scrollPixels(RDView& view, uint32_t from, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
                   int32_t width, int32_t height);

@@ -75,11 +75,11 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   forEachPlace(
       view, [&](RDView& place) { owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered; });
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole,
-  // or shows what is elsewhere now.
-  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes)
+  // or shows what is elsewhere now, or the host has saved none.
+  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes ||
+      !scrollPixels(view, from, x.from, y.from, picture::Full, x.to, y.to, x.extent, y.extent))
     return paintView(view, paint::Restart | paint::MainQueue | paint::FromHead,
                      {flags | picture::Full, nullptr, nullptr, progress});
-  scrollPixels(view, from, x.from, y.from, picture::Full, x.to, y.to, x.extent, y.extent);
   state.shiftByPixels(x.remainder, y.remainder);
 
   const AtExit noted([&, damage = std::exchange(window.damage, {})] {

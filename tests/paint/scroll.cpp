@@ -175,6 +175,17 @@ TEST(Scroll, LeavesTheGridInItsPlace) {
   EXPECT_TRUE(samePicture(scrolled, scene.paint()));
 }
 
+TEST(Scroll, PaintsAllWhenTheHostHasSavedNothing) {
+  Scene scene;
+  look(scene.view, 0, 0);
+  scene.square(red, 20, 20);
+  scene.paint();
+  EXPECT_EQ(look(scene.view, 5, 0), 110);
+  EXPECT_EQ(rd_scrollFrame(scene.view, 4, 9), 0);
+  const Picture scrolled = scene.picture();
+  EXPECT_TRUE(samePicture(scrolled, scene.paint()));
+}
+
 TEST(Scroll, SaysWhyItDoesNot) {
   Scene scene;
   look(scene.view, 0, 0);
