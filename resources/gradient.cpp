@@ -40,9 +40,9 @@ class GradientRamp {
 
   // Texels of blue, green, red, opacity.
   Words eval(Four t) {
-    t = t > 0 ? (t < 1 ? t : Four{} + 1) : Four{};
+    t = fromZeroToOne(t);
     if (reversed_) t = 1 - t;
-    if (positions_.empty()) return mixed<false>(0, last_ > 0 ? t : Four{});
+    if (positions_.empty()) return mixed(0, last_ > 0 ? t : Four{});
     size_t stop[4];
     for (int i = 0; i < 4; ++i) {
       while (cursor_ > 0 && positions_[cursor_] > t[i]) --cursor_;
@@ -56,19 +56,16 @@ class GradientRamp {
   }
 
  private:
-  // Between a stop and the next one, or beyond them.
+  static Four fromZeroToOne(const Four& t) { return t > 0 ? (t < 1 ? t : Four{} + 1) : Four{}; }
+
+  // Between a stop and the next one; before the first and after the last one their colours go on.
   Words from(size_t stop, const Four& t) const {
-    const float begin = positions_[stop], width = positions_[stop + 1] - begin;
-    return mixed<true>(stop, width < 0.0001f ? Four{} : (t - begin) / width);
+    const float begin = positions_[stop], width = std::max(positions_[stop + 1] - begin, 0.0001f);
+    return mixed(stop, fromZeroToOne((t - begin) / width));
   }
-  template <bool beyond>
   Words mixed(size_t stop, const Four& share) const {
     const Four *const a = stops_[stop], *const b = stops_[std::min(stop + 1, last_)], rest = 1 - share;
-    const auto channel = [&](int c) {
-      Four v = (a[c] * rest + b[c] * share) * 255;
-      if constexpr (beyond) v = v > 0 ? (v < 255 ? v : Four{} + 255) : Four{};
-      return __builtin_convertvector(v, Words);
-    };
+    const auto channel = [&](int c) { return __builtin_convertvector((a[c] * rest + b[c] * share) * 255, Words); };
     return channel(2) | channel(1) << 8 | channel(0) << 16 | channel(3) << 24;
   }
 

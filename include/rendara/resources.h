@@ -200,11 +200,11 @@ RD_API int32_t rd_haveTexture(uint32_t texture);
 /* Gradients, in wireframe display, and in smooth and Phong display under mode flag 4. Transparent stops are opaque in
    wireframe display. */
 
-/* Up to 64 colour stops at positions from 0 to 1, which may be null. Mode: 1 linear, 2 elliptic, 3 curved, 4 circle,
-   others radial; negative reverses. All but the linear ones end in the middle with their last colour. The angle, in
-   radians, counts from the first vector towards the second one, which span the plane of the fill: x and y unless they
-   are given. `shift`, from 0 to 1, moves its middle away against the angle. The colours run the way that the angle
-   points; on an area whose corners run clockwise the first vector turns around. */
+/* Up to 64 colour stops at positions from 0 to 1, which may be null, and count for three colours and more. Mode: 1
+   linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. All but the linear ones end in the middle
+   with their last colour. The angle, in radians, counts from the first vector towards the second one, which span the
+   plane of the fill: x and y unless they are given. `shift`, from 0 to 1, moves its middle away against the angle. The
+   colours run the way that the angle points; on an area whose corners run clockwise the first vector turns around. */
 RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, int32_t count,
                                              const uint32_t* colors, const double* positions, const double* vector1,
                                              const double* vector2);

@@ -153,6 +153,13 @@ TEST(Gradients, RunFromStopToStop) {
   EXPECT_EQ(texel(define(0, 1, 1), 200, 0), 0xFFFF0000u) << "a single stop is its colour";
   EXPECT_EQ(define(0, 1, 0), nullptr);
 
+  const uint32_t band[] = {0x808080, 0xC0C0C0, 0x808080};
+  const double within[] = {0.4, 0.5, 0.6}, half[] = {0, 0.5, 0.5};
+  GradientFill* const pipe = rd_defineGradientFill(0, 0, 1, 3, band, within, nullptr, nullptr);
+  EXPECT_TRUE(texel(pipe, 0, 0) == texel(pipe, 102, 0) && texel(pipe, 255, 0) == texel(pipe, 0, 0)) << "colours go on";
+  EXPECT_GT(texel(pipe, 127, 0), texel(pipe, 0, 0));
+  EXPECT_EQ(texel(define(0, 1, 3, half), 200, 0), 0xFF0000FFu) << "from a hard step on";
+
   const uint32_t clear[] = {0, 0xFF000000};
   GradientFill* const fading = rd_defineGradientFill(0, 0, 1, 2, clear, nullptr, nullptr, nullptr);
   EXPECT_EQ(texel(fading, 255, 0), 0u);
