@@ -108,23 +108,28 @@ TEST(MeshTexture, LiesOnAreasAsOnShapes) {
         }
 }
 
-// Also where it narrows: a net has it in each of its cells.
+// Also where it narrows: a net has it in each of its cells, a mesh in colours of its own on each two triangles.
 TEST(MeshTexture, RunsFromCornerToCornerOfAQuad) {
   const double corners[] = {10, 10, 0, 90, 10, 0, 30, 80, 0, 70, 80, 0};
-  const int32_t quad[] = {1, 2, 4, 3};
+  const int32_t quad[] = {1, 2, 4, 3}, halves[] = {1, 2, 4, 1, 4, 3};
+  const std::vector<float> white(12, 1.0f);
+  const std::function<void(RDElement*)> meshes[] = {
+      [&](RDElement* e) { rd_addPolys(e, 4, 4, quad, 4, corners, nullptr, nullptr, nullptr); },
+      [&](RDElement* e) { rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr); },
+      [&](RDElement* e) {
+        rd_addIlluminatedTriMesh(e, 6, halves, halves, nullptr, corners, white.data(), nullptr, 0);
+      }};
   const Definition right{{{1, 0, 0, 12}}};
-  for (const bool net : {false, true})
+  for (const auto& mesh : meshes)
     for (const bool clipped : {false, true}) {
       MappedScene scene(100, 100);
       if (clipped) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, right.host()), rd_pushTransClip(scene.view, 1);
-      scene.element(scene.symbology(scene.material({})), [&](RDElement* e) {
-        net ? rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr)
-            : rd_addPolys(e, 4, 4, quad, 4, corners, nullptr, nullptr, nullptr);
-      });
+      scene.element(scene.symbology(scene.material({})), mesh);
       const Picture seen = scene.paint();
       for (const auto& [x, y, u, v] : {std::array{13, 11, 0, 0}, {31, 78, 0, 1}, {69, 78, 1, 1}}) {
-        EXPECT_NEAR(int(seen.at(x, y) >> 16), 255 * u, 20) << x << ", " << y << net << clipped;
-        EXPECT_NEAR(int(seen.at(x, y) >> 8 & 255), 255 * v, 20) << x << ", " << y << net << clipped;
+        EXPECT_NEAR(int(seen.at(x, y) >> 16), 255 * u, 20) << x << ", " << y << " mesh " << &mesh - meshes << clipped;
+        EXPECT_NEAR(int(seen.at(x, y) >> 8 & 255), 255 * v, 20)
+            << x << ", " << y << " mesh " << &mesh - meshes << clipped;
       }
     }
 }
