@@ -102,6 +102,17 @@ void updateProjection(RDRenderState& state) {
   std::copy_n(&p[0][0], 16, &state.projection[0][0]);
 }
 
+void drawOverItself(RDRenderState& state) {
+  const ViewDefinition& def = state.def;
+  if (state.view2d) return;  // flat elements have the same depths everywhere
+  constexpr float steps = 0x1p-21f;
+  const float part = 1 / (64 * state.pixelsPerUnit[0]);  // of a pixel, in units
+  if (def.perspective)
+    state.projection[3][2] *= 1 + part / def.distance + steps;
+  else
+    state.projection[3][2] -= part / (def.far - def.near) + steps;
+}
+
 void updatePixelProjection(RDRenderState& state) {
   const ViewDefinition& def = state.def;
   Matrix p = {};

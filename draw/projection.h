@@ -20,6 +20,8 @@ inline void savePlanes(RDRenderState& state) {
 }
 
 void updateProjection(RDRenderState& state);
+// Brings what is drawn nearer by less than can be seen: it lies over its like, whose depths are rounded otherwise.
+void drawOverItself(RDRenderState& state);
 // Pixels as units, for screen-aligned drawing.
 void updatePixelProjection(RDRenderState& state);
 

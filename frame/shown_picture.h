@@ -12,6 +12,7 @@ struct ShownPicture {
   AreaList stale;               // to be painted anew once the rest is done
   Rect begun;                   // the part of it that was stopped
   int32_t margin = 0;           // pixels that are painted around that
+  bool hasMoved = false;        // by a scroll: its depths are by rounding beside those of what is drawn again
   bool startsOver = false;      // what was stopped cannot go on: a picture with shadows
   bool mends = false;           // what was stopped paints stale places anew
   int32_t hadMilliseconds = 0;  // that the last timed paint could take

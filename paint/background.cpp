@@ -117,10 +117,12 @@ void paintBackground(const Paint& paint, const Rect& area) {
         (settings().testmetergeom || !(asked & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->shown.is = ShownPicture::Is::Current, window->shown.hosts = {};
+      window->shown.hasMoved = false;
     }
   }
 
   updateProjection(state);
+  if (!frame.anew && window->shown.hasMoved) drawOverItself(state);
   bindEffects(context, FxMode::Paint);
   if (asked & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (frame.isShaped) {

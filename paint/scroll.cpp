@@ -80,6 +80,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
       !scrollPixels(view, from, x.from, y.from, picture::Full, x.to, y.to, x.extent, y.extent))
     return paintView(view, paint::Restart | paint::MainQueue | paint::FromHead,
                      {flags | picture::Full, nullptr, nullptr, progress});
+  shown.hasMoved = true;
   state.shiftByPixels(x.remainder, y.remainder);
 
   const AtExit noted([&, damage = std::exchange(window.damage, {})] {

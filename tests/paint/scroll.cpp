@@ -186,6 +186,36 @@ TEST(Scroll, PaintsAllWhenTheHostHasSavedNothing) {
   EXPECT_TRUE(samePicture(scrolled, scene.paint()));
 }
 
+// As a host highlights what lies under the cursor.
+TEST(Scroll, LetsElementsBeDrawnOverThemselves) {
+  for (const bool perspective : {false, true}) {
+    Scene scene(160, 120);
+    rd_viewSmooth(scene.view, 0, 0);
+    const auto look = [&](double shift) {
+      const double eye[] = {160 + (perspective ? 0 : 0.6 * shift), 0, 120 - (perspective ? 0 : 0.8 * shift)},
+                   ahead[] = {-0.8, 0, -0.6}, up[] = {0, 0, 1}, low = -30 - (perspective ? shift : 0);
+      return rd_defineCamera(scene.view, eye, ahead, up, -40, 40, low, low + 60, 100, 400, 200, perspective);
+    };
+    look(0);
+    RDElement* const ball = scene.element(rd_defineMatSymb(blue, blue, 1, 0), [](RDElement* e) {
+      const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, start[] = {1, 0, 0};
+      rd_addSphere(e, axis, start, centre, 20, nullptr, nullptr);
+    });
+    scene.paint();
+    const float colour[] = {1, 0, 0};
+    rd_setHighlightMode(scene.view, 0, 0, colour, colour);
+    EXPECT_EQ(look(3.3), 110);
+    EXPECT_EQ(rd_scroll(scene.view), 0);
+    const size_t all = scene.picture().pixels.size() - scene.picture().count(seenWhite);
+    rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0);
+    rdi_lighting(scene.view, 0), rdi_highlight(scene.view, 1);
+    rdi_displayElement(scene.view, ball);
+    rdi_highlight(scene.view, 0), rdi_endPaint(scene.view);
+    EXPECT_EQ(scene.picture().count(seenRed), all);
+    EXPECT_GT(all, 2000u);
+  }
+}
+
 TEST(Scroll, SaysWhyItDoesNot) {
   Scene scene;
   look(scene.view, 0, 0);
