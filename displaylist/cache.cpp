@@ -251,12 +251,13 @@ void RDCache::deleteElement(ElementRecord* head) {
   if (isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending)) return;
   if (hasImageTiles) forgetImageTile(head);
   const bool drawn = isDrawn(head);
+  if (drawn) defer(head);  // first: without memory for that all stays as it is
   {
     std::lock_guard guard(lock_);
     if (hashed && !ids_.remove(head)) return;
     drawn ? ++deferredCount_ : --elementCount_;
   }
-  drawn ? defer(head) : freeRecords(head);
+  if (!drawn) freeRecords(head);
 }
 
 void RDCache::deleteListed() {
@@ -269,13 +270,13 @@ void RDCache::deleteListed() {
 void RDCache::deleteRecords(ElementRecord* chain) { isDrawn(chain) ? defer(chain) : freeRecords(chain); }
 
 void RDCache::defer(ElementRecord* chain) {
-  for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::DeletePending;
   if (deferred_.empty()) {
     Registry& r = registry();
     std::lock_guard guard(r.lock);
     r.deferred.push_back(this);
   }
   deferred_.push_back(chain);
+  for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::DeletePending;
   if (!DeletionsWait::now()) unlistDeferred();
 }
 

@@ -172,8 +172,9 @@ ShownList* EntrySlots::knownBy(const RDView& view) {
 
 ShownList& EntrySlots::shownIn(const RDView& view) {
   if (ShownList* const known = knownBy(view)) return *known;
+  std::vector<uint64_t> seen(groups_.size());  // first: what is known of a view has all groups
   ShownList& shown = shown_.emplace_back(view, &nodes_);
-  shown.seen.resize(groups_.size());
+  shown.seen = std::move(seen);
   return shown;
 }
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstddef>
 #include <cstring>
+#include <new>
 #include <unordered_map>
 
 #include "resources/color_table.h"
@@ -16,7 +18,9 @@ using TileLevels = RDMultiResImage::TileLevels;
 constexpr uint32_t bgra = 1, grey = 4;  // texel formats
 
 auto& images() {
-  static auto& all = *new std::unordered_map<const MultiResImage*, std::unique_ptr<MultiResImage>>;
+  using Images = std::unordered_map<const MultiResImage*, std::unique_ptr<MultiResImage>>;
+  alignas(Images) static std::byte place[sizeof(Images)];  // a view that goes asks for them, whatever memory is left
+  static auto& all = *new (place) Images;
   return all;
 }
 

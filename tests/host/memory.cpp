@@ -153,6 +153,50 @@ TEST(Memory, NothingIsLostInSilence) {
   rdw_destroy(window);
 }
 
+// Hosts close views and delete elements to have memory again.
+TEST(Memory, RunsOutWhereThingsGoAndViewsMove) {
+  const HWND window = rdw_create(0, 0, 200, 150), other = rdw_create(0, 0, 200, 150);
+  rd_init(window, RD_INIT_SOFTWARE);
+  RDCache* const cache = rd_createCache(1);
+  const auto show = [&](RDView* view, uint32_t id, uint32_t fill) {
+    constexpr double square[] = {20, 20, 0, 80, 20, 0, 80, 80, 0, 20, 80, 0};
+    RDElement* const e = rd_beginElement(cache, id, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(fill, fill, 1, 0));
+    rd_addShape(e, 4, square, 1);
+    rd_endElement(e);
+    rd_assignElementToView(view, e, 0);
+    return e;
+  };
+  const auto bind = [&](RDView* view, HWND to) { rd_assignDC(view, rdw_dc(to), size, corner, size, paper); };
+  bool enough = false;
+  for (int most = 0; !enough; ++most) {
+    const auto runOut = [&](const auto& call) {
+      untilFailure = most;
+      call();
+      enough = enough && untilFailure >= 0;
+      untilFailure = -1;
+    };
+    enough = true;
+    RDView* const view = rd_createView();
+    bind(view, window);
+    rd_viewWireframe(view, 0, 0);
+    show(view, 1, 0x0000FF);
+    RDElement* const glass = show(view, 2, 0x80FF0000);
+    rd_paint(view, 9, nullptr, nullptr, 1);
+    runOut([&] { rd_deleteElement(glass); });
+    rd_deleteElement(glass);
+    rd_paintLast(view, 9, nullptr, nullptr);
+    bind(view, other);  // which has seen nothing of the list yet
+    runOut([&] { rd_paintFrame(view, 9, nullptr, nullptr); });
+    EXPECT_EQ(rd_paintFrame(view, 9, nullptr, nullptr), 0);
+    ASSERT_EQ(pictureOfDC(rdw_dc(other)).at(50, 50), 0xFF0000u) << most;
+    runOut([&] { rd_deleteView(view); });
+    rd_deleteElement(rd_findElementByID(cache, 1));
+  }
+  rd_deleteAll();
+  for (const HWND each : {window, other}) rdw_destroy(each);
+}
+
 TEST(Memory, StartingIsTriedAgain) {
   const HWND window = rdw_create(0, 0, 200, 150);
   uint32_t started = 12;
