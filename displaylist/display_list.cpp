@@ -83,6 +83,10 @@ bool elementsAreHeld() {
   return held;
 }
 
+void freeUnheldElements() {
+  if (!elementsAreHeld()) flushDeferredDeletes();
+}
+
 void forgetElement(const ElementRecord* chain) {
   const uint16_t flags = flagsOf(chain);
   const auto gone = [](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; };

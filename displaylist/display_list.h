@@ -42,6 +42,8 @@ struct DisplayList : EntrySlots {
 void forEachDisplayList(FunctionRef<void(DisplayList&)> visit);
 // Whether some paint or capture still has to draw records that wait for their deletion.
 bool elementsAreHeld();
+// Frees what the host has deleted meanwhile once that is over.
+void freeUnheldElements();
 // Take out of all lists what refers to records that are about to be freed: a chain marked so, or whatever is chosen.
 void forgetElement(const ElementRecord* chain);
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);

@@ -131,6 +131,7 @@ void resetLists(RDView& view, bool main, bool alternate) {
     else
       resetLists(viewlet, main, alternate);
   });
+  freeUnheldElements();
 }
 
 void shareLists(const RDView& source, RDView& target) {

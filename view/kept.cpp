@@ -125,7 +125,7 @@ void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
   if (!list.hasLaterPasses()) list.clips.dropPopped();
   const bool waits = list.shownIn(view).hasLaterPasses();  // for other paints of the view
   if (held && !waits && !hasTransientTarget(view)) forgetModes(view.renderState);
-  if (held && !elementsAreHeld()) flushDeferredDeletes();
+  freeUnheldElements();
   if (resetCaches && !list.hasLaterPasses() && list.scratchCache) list.scratchCache->reset();
   clearCachePaintFlags();
   freeDrawnTextures(view);

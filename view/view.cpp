@@ -115,6 +115,7 @@ void attachTo(RDView& view, RDView* parent) {
 void destroyView(RDView* view) {
   leaveChain(*view);
   delete view;
+  freeUnheldElements();
 }
 
 ViewInUse::ViewInUse(RDView* view) : view_(view), outer_(innermostUse) { innermostUse = this; }

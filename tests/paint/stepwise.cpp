@@ -255,6 +255,21 @@ TEST(Capture, KeepsNothingElseThatTheHostDeletes) {
   EXPECT_NE(scene.at(30, 10), seenWhite);
 }
 
+TEST(Capture, LetsGoOfWhatItKept) {
+  Scene scene;
+  RDElement *const early = scene.makeSquare(red, 5, 5), *const late = scene.makeSquare(red, 25, 5);
+  ASSERT_EQ(rdi_beginPaintCapture(scene.view), 0);
+  for (RDElement* e : {early, late}) rdi_displayElement(scene.view, e);
+  ASSERT_EQ(rdi_endPaint(scene.view), 0);
+  rd_deleteElement(early);
+  EXPECT_EQ(scene.paint().at(10, 10), seenRed);
+  rd_resetView(scene.view);
+  EXPECT_EQ(cacheOfElement(early), nullptr) << "its memory is free again";
+  rd_deleteElement(late);
+  scene.paint();
+  EXPECT_EQ(cacheOfElement(late), nullptr);
+}
+
 TEST(Capture, OfTwoViewsGoOnIndependently) {
   Scene a, b;
   ASSERT_EQ(rdi_beginPaintCapture(a.view), 0);
