@@ -179,8 +179,8 @@ RD_API uint32_t rd_getDispListAttributes(RDView* view);
 /* Attributes of the view's lists: 1 elements are sorted by their depth as they are assigned, so define the view first,
    and set it while the list is empty, but not for plans with glass that are seen from below; 0x100 the viewlet is
    painted before its parent; 0x200 a 2-D view paints without depth, later elements over earlier ones, also over hatches
-   and glass; 0x400 filled clips cut with planes; 0x1000 captures go into the alternate lists, and nothing else
-   changes. */
+   and glass, and cones and spheres may show their far side; 0x400 filled clips cut with planes; 0x1000 captures go into
+   the alternate lists, and nothing else changes. */
 RD_API intptr_t rd_setDispListAttributes(RDView* view, uint32_t attributes);
 /* Edges of all elements: their width in pixels, and a colour, null for that of each element. A line style is that of
    hidden edges, which show with it; visible ones are solid. `own_colour` is flag 0x1000 of rd_setEdgeOverride. */
