@@ -129,7 +129,7 @@ void unlistElement(const ElementRecord* chain) {
   if (!(flagsOf(chain) & ElementFlag::Listed)) return;
   forEachDisplayList([&](DisplayList& list) {
     list.remove(chain->id, [](const DisplayEntry& entry) {
-      return !entry.captured && entry.record->flags & ElementFlag::DeletePending;
+      return !(entry.priority & EntryFlag::Captured) && entry.record->flags & ElementFlag::DeletePending;
     });
   });
 }

@@ -16,12 +16,10 @@ constexpr uint32_t selection(uint32_t flags) { return flags << 31 | (flags & Ass
 static_assert(selection(AssignFlag::Hidden) == EntryFlag::Hidden);
 static_assert(selection(AssignFlag::Highlighted) == EntryFlag::Highlighted);
 
-// Cuts the fraction off; what is not a number becomes the lowest value.
-int32_t clampedTo(double value, int32_t low, int32_t high) {
-  return !(value > low) ? low : value < high ? static_cast<int32_t>(value) : high;
-}
+// Cuts the fraction off; what is not a number becomes the lowest key.
 int32_t clampedKey(double key) {
-  return clampedTo(key, std::numeric_limits<int32_t>::min(), std::numeric_limits<int32_t>::max());
+  constexpr int32_t low = std::numeric_limits<int32_t>::min(), high = std::numeric_limits<int32_t>::max();
+  return !(key > low) ? low : key < high ? static_cast<int32_t>(key) : high;
 }
 
 void refer(DisplayEntry& entry, ElementRecord& record) {
@@ -56,8 +54,7 @@ int32_t sortKeyOf(RDView& view, const DisplayEntry& entry, bool lasts) {
 // Whether an entry lies as deep as the one before it. Where views turn, keys of earlier ones tell nothing.
 bool liesAsDeep(RDView& view, const DisplayEntry& before, const DisplayEntry& entry) {
   if (view.renderState.view2d) return sortKeyOf(view, entry, true) == before.sortKey;
-  const auto step = [](const DisplayEntry& of) { return of.priority & EntryFlag::DepthOffset ? of.value() : 0; };
-  return step(entry) == step(before) && sortKeyOf(view, entry, true) == sortKeyOf(view, before, true);
+  return entry.layer() == before.layer() && sortKeyOf(view, entry, true) == sortKeyOf(view, before, true);
 }
 
 }  // namespace
@@ -82,7 +79,7 @@ void DisplayEntry::select(uint32_t assignFlags) {
 Vec3d originOf(const DisplayEntry& entry) {
   const ElementRecord& record = *entry.record;
   const bool ownDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
-  return {record.origin.x, record.origin.y, ownDepth ? entry.value() : record.origin.z};
+  return {record.origin.x, record.origin.y, ownDepth ? entry.depth : record.origin.z};
 }
 
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
@@ -564,11 +561,11 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   const Pen& pen = list.pen(view);
   ClipSetEntry* const clipSet = transient ? pen.clipSet : list.clips.lasting(pen.clipSet);
 
-  uint32_t value = 0;
-  if (const int32_t priority = view.drawContext.depthOffset)
-    value = EntryFlag::DepthOffset | (uint32_t(priority) & EntryFlag::Value);
-  else if (depth)
-    value = EntryFlag::ElementDepth | (uint32_t(clampedTo(*depth, -0x1000000, 0xFFFFFF)) & EntryFlag::Value);
+  constexpr double deepest = 0x1000000;  // as flat views see it
+  const double ownDepth = !depth ? 0 : *depth > -deepest ? std::min(*depth, deepest) : -deepest;
+  const uint32_t place = (uint32_t(view.drawContext.depthOffset) & EntryFlag::Layer) |
+                         (depth ? uint32_t(EntryFlag::ElementDepth) : 0) |
+                         (captured ? uint32_t(EntryFlag::Captured) : 0);
 
   // What was assigned before keeps its place in the queue, and what paints left in it; in a sorted one only if it lies
   // as deep.
@@ -616,8 +613,8 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     entry->clipSet = clipSet;
     entry->matSymb = *symbology;
     entry->passByte = view.renderState.mode;
-    entry->priority = selection(flags) | value;
-    entry->captured = captured;
+    entry->priority = selection(flags) | place;
+    entry->depth = float(ownDepth);
     refer(*entry, record);
     if (transient) {
       if (captured)

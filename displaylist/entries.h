@@ -25,16 +25,16 @@ struct DisplayList;
 struct RDRenderState;
 struct RDView;
 
-// Bits of DisplayEntry::priority; the low 25 bits are a signed value.
+// Bits of DisplayEntry::priority.
 namespace EntryFlag {
 enum : uint32_t {
   Hidden = 0x80000000,  // without a record: dead
   Highlighted = 0x40000000,
   ClipMask = 0x30000000,      // kept classification against the clip set, see clipVisibility
   NewKey = 0x08000000,        // in a sorted slot: the key differs from the entry before
-  DepthOffset = 0x04000000,   // the value is the view's depth-offset step
-  ElementDepth = 0x02000000,  // the value is the depth of a two-dimensional element
-  Value = 0x01FFFFFF,
+  Captured = 0x04000000,      // it stays when the host deletes the element
+  ElementDepth = 0x02000000,  // a two-dimensional element lies at the depth of the entry
+  Layer = 0x01FFFFFF,         // the view's depth-offset step, signed
 };
 }
 
@@ -52,16 +52,16 @@ struct DisplayEntry {
   const MatSymb* matSymb = nullptr;  // resolved at assignment, never null
   uint32_t id = 0;
   uint32_t priority = 0;
-  uint8_t passByte = 0;   // index into the view's modes
-  uint8_t place = 0;      // in its group: no other entry there has the same
-  bool captured = false;  // it stays when the host deletes the element
-  int32_t sortKey = 0;    // in a sorted slot
-  uint32_t group = 0;     // in slot 0
-  uint16_t changes = 0;   // of clip set and record, when they were classified
+  uint8_t passByte = 0;  // index into the view's modes
+  uint8_t place = 0;     // in its group: no other entry there has the same
+  uint16_t changes = 0;  // of clip set and record, when they were classified
+  int32_t sortKey = 0;   // in a sorted slot
+  uint32_t group = 0;    // in slot 0
+  float depth = 0;       // see ElementDepth
 
   bool isDead() const { return !record; }
   bool isHidden() const { return priority & EntryFlag::Hidden; }
-  int32_t value() const { return static_cast<int32_t>(priority << 7) >> 7; }
+  int32_t layer() const { return static_cast<int32_t>(priority << 7) >> 7; }
   void select(uint32_t assignFlags);  // hides and highlights
 };
 static_assert(sizeof(DisplayEntry) <= 64);

@@ -221,7 +221,7 @@ Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
   ClipSetEntry& clipSet = *entry.clipSet;
   const bool ownDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
   Vec3d origin = record.origin;
-  if (ownDepth) origin.z = entry.value();
+  if (ownDepth) origin.z = entry.depth;
   if (view.renderState.view2d) {
     const double layer = origin.z + clipSet.transform.translation.z + clipSet.depthOffset;
     const double towardsEye = layer * view.renderState.def.rows[2].z;
@@ -229,11 +229,10 @@ Place placeOf(RDView& view, DisplayEntry& entry, const RangeRecord& record) {
   }
   if (record.is2d()) origin.z += clipSet.depthOffset;
   prepareElement(view.drawContext, &clipSet, &origin.x);
-  const double layer = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
   Extent extent = extentOf(record, view.drawContext);
   widen(extent.across), widen(extent.down);
   cutAtClips(extent, clipSet, view.renderState.def);
-  return {{layer, &entry}, extent};
+  return {{double(entry.layer()), &entry}, extent};
 }
 
 // Whether texts of a view come by turns with the lines that wait for areas.

@@ -116,7 +116,7 @@ bool comeBehind(RDView& view, const ShownList& shown) {
     Vec3d origin = originOf(*e);
     if (e->record->is2d()) origin.z += e->clipSet->depthOffset;
     prepareElement(context, e->clipSet, &origin.x);
-    return e->priority & EntryFlag::DepthOffset || !(extentOf(*e->record, context).along[0].high <= nearest + rounding);
+    return e->layer() != 0 || !(extentOf(*e->record, context).along[0].high <= nearest + rounding);
   });
 }
 

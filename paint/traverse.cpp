@@ -250,9 +250,7 @@ class Traversal {
     context_.entryGroup = entry.id;
     if (!enterElement(view_, entry)) return;
     const bool isOnTop = page_ && page_->turn().layer == PageTurn::overAll;
-    const int32_t step = isOnTop                                   ? std::numeric_limits<int32_t>::max()
-                         : entry.priority & EntryFlag::DepthOffset ? entry.value()
-                                                                   : 0;
+    const int32_t step = isOnTop ? std::numeric_limits<int32_t>::max() : entry.layer();
     // Where elements lie in layers, what is farther away may cover what casts a shadow.
     if (context_.shadowPass != ShadowPass::Volume)
       walk_.frontLayer = std::max(walk_.frontLayer, step);

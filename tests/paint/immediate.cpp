@@ -325,6 +325,21 @@ TEST_F(Immediate, capturesKeepWhatIsDrawn) {
 }
 
 // What is drawn before the host has chosen any looks does not take those that it chooses next.
+TEST_F(Immediate, capturesKeepTheDepthOfFlatElementsInAnyLayer) {
+  RDElement* const flat = rd_beginElement2d(scene.cache, scene.nextId++, nullptr, 1);
+  const double corners[] = {5, 5, 15, 5, 15, 15};
+  rd_addShape2d(flat, 3, corners, 1), rd_endElement(flat);
+  for (const double layer : {0.0, 0.5}) {
+    ASSERT_EQ(rdi_beginPaintCapture(scene.view), 0);
+    rd_projectDepth(scene.view, layer);
+    rdi_displayElementZ(scene.view, flat, 2.75);
+    close();
+    ASSERT_NE(scene.view->currentList->tail, nullptr);
+    EXPECT_EQ(originOf(*scene.view->currentList->tail).z, 2.75) << layer;
+    rd_resetView(scene.view);
+  }
+}
+
 TEST_F(Immediate, capturesHaveTheLooksOfWhatIsDrawnAtOnce) {
   uint32_t seen[2];
   for (const bool captured : {false, true}) {

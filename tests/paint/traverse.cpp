@@ -81,7 +81,7 @@ TEST_F(Traverse, putsFlatElementsAtTheirDepthForTheDrawOnly) {
   DisplayEntry& entry = *scene.view->currentList->head;
   paint();
   const float before = Probe::drawn.at(0).z;
-  entry.priority = (entry.priority & ~uint32_t(EntryFlag::Value)) | EntryFlag::ElementDepth | (-5 & EntryFlag::Value);
+  entry.priority |= EntryFlag::ElementDepth, entry.depth = -5;
   paint();
   EXPECT_FLOAT_EQ(Probe::drawn.at(0).z - before, 12);  // the z row of this view points down
   EXPECT_EQ(e->origin.z, 7);
