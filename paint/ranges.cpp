@@ -64,28 +64,33 @@ struct ViewBox {
   float farDepth() const { return -low[2]; }
 };
 
-// How far a line reaches beyond the geometry.
-struct Margin {
-  float size;
-  bool world;
+// In pixels, of lines with a width in the world.
+float leastHalfWidth(const RDRenderState& view) {
+  return view.viewAttributes & ViewBit::LeastWidth ? view.minLineWidth : 0;
+}
 
-  explicit Margin(const RDDrawContext& context) : size(1.5f), world(false) {
+// How far a line reaches beyond the geometry: in pixels or in units, whichever is more.
+struct Margin {
+  float pixels = 1.5f, units = 0;
+
+  explicit Margin(const RDDrawContext& context) {
     const MatSymb* symbology = context.symbology;
     if (!symbology) return;
-    world = symbology->flags & symb::WorldWidth;
-    size = world ? std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) * context.unitScale()
-                 : std::max(context.halfWidth(), halfEdgeWidth(context)) + 1;
-    if (symbology->extSymbology) size *= 4;  // mitres and caps
+    pixels = std::max(context.halfWidth(), halfEdgeWidth(context));
+    if (symbology->flags & symb::WorldWidth) {
+      pixels = std::max(pixels, leastHalfWidth(*context.renderState));
+      units = std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) * context.unitScale();
+    }
+    ++pixels;
+    if (symbology->extSymbology) pixels *= 4, units *= 4;  // mitres and caps
   }
   float inView(const RDRenderState& view, const ViewBox& box) const {
-    if (world) return size;
     const float depth = view.def.perspective ? std::min(box.farDepth(), view.def.far) / view.def.distance : 1;
-    return size * depth * pixelSize(view);
+    return std::max(units, pixels * depth * pixelSize(view));
   }
   float inPixels(const RDRenderState& view, const ViewBox& box) const {
-    if (!world) return size;
     const float depth = view.def.perspective ? view.def.distance / std::max(box.nearDepth(), view.def.near) : 1;
-    return size * depth * view.pixelsPerUnit[0];
+    return std::max(units * depth * view.pixelsPerUnit[0], pixels);
   }
 };
 
@@ -287,7 +292,8 @@ uint64_t entriesBelow(const EntryBoxes& boxes, const Vec3f& along, float limit) 
 float halfWidthOf(const EntryGroup& group, const RDRenderState& view) {
   const bool highlights = view.highlightSymbology && view.highlightMerge & merge::Width;
   const int32_t lines = std::max({group.width, highlights ? view.highlightSymbology->width : 0, 1});
-  return std::max(view.lineScale * float(lines), float(view.edge.width) / 2);
+  const float least = group.worldHalfWidth > 0 ? leastHalfWidth(view) : 0;
+  return std::max({view.lineScale * float(lines), float(view.edge.width) / 2, least});
 }
 
 // The box of a group as a range that is placed, with what lifts its flat elements.

@@ -280,6 +280,34 @@ TEST(Progress, WideLinesAreWholeAroundNewFacesAndInParts) {
     }
 }
 
+TEST(Progress, LinesOfALeastWidthAreWholeAtTheBorderAndInSteps) {
+  constexpr uint32_t leastWidth = 8;
+  for (const auto& display : {+wireframe, +withEdges}) {
+    Scene scene;
+    display(scene.view);
+    rd_setViewAttributes(scene.view, rd_getViewAttributes(scene.view) | leastWidth);
+    rd_setLTrueMinWidth(scene.view, 20);
+    const auto add = [&](double y) {
+      const double ends[] = {10, y, 0, 50, y, 0};
+      return scene.element(rd_defineMatSymbExt(red, red, 0, 0, 0.5, 0.5, 1, 0, 0),
+                           [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+    };
+    add(-6);
+    EXPECT_EQ(scene.paint().at(30, 1), seenRed);
+    RDElement* const line = add(28);
+    rd_accumulateRegion(scene.view, 1);
+    rd_paint(scene.view, 9, nullptr, nullptr, 0);
+    double corner[2], size[2];
+    ASSERT_EQ(rd_haveRegion(scene.view, corner, size), 1);
+    EXPECT_LE(corner[1], 18);
+    const Picture step = scene.picture();
+    EXPECT_TRUE(samePicture(step, scene.paint()));
+    const double at[] = {30, 20};
+    rd_bookmark(scene.view, 0, 0);
+    EXPECT_EQ(rd_locate(scene.view, at, 0.5, 0, nullptr, nullptr), line);
+  }
+}
+
 TEST(Progress, HighlightsThatWidenLinesAreWholeInStepsAndParts) {
   constexpr uint32_t colourAndWidth = 0x11, highlighted = 2;
   for (const auto& display : {+wireframe, +withEdges}) {
