@@ -16,8 +16,9 @@ class Clipper {
     ContourRecord piece;
   };
 
-  Clipper(RegionTessellator& contours, Vec3f normal, float offset)
-      : contours_(contours), normal_(normal), offset_(offset), near_(std::sqrt(contours.tolerance)) {}
+  // What is so near to the plane lies in it.
+  Clipper(RegionTessellator& contours, Vec3f normal, float offset, float near)
+      : contours_(contours), normal_(normal), offset_(offset), near_(near) {}
 
   // Where all points of some pieces lie, unless weights let a curve leave them; 0 when that is nowhere in common.
   int commonSide(std::span<const ContourRecord> pieces) const {
@@ -191,14 +192,13 @@ class Closer {
 }  // namespace
 
 bool RegionTessellator::liesBefore(Vec3f normal, float offset) {
-  computeBounds();
-  return !contours.empty() && Clipper(*this, normal, offset).commonSide({contours.begin(), contours.end()}) > 0;
+  return !contours.empty() && Clipper(*this, normal, offset, 0).commonSide({contours.begin(), contours.end()}) > 0;
 }
 
 RegionTessellator::Sides RegionTessellator::clip(bool closed, Vec3f normal, float offset, bool withBack) {
   computeBounds();
   Sides sides;
-  Clipper clipper(*this, normal, offset);
+  Clipper clipper(*this, normal, offset, std::sqrt(tolerance));
   OpenRuns front, back;
   for (const ContourList::Loop loop : contours.loops()) {
     const std::span<const Clipper::Part> parts = clipper.cut(loop, closed);

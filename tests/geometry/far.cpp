@@ -164,4 +164,16 @@ TEST(SmallUnits, ShowTheSamePicture) {
   EXPECT_LE(pictures[1].differences(pictures[0], 24), 10u);
 }
 
+// Layers lie some units apart, in whatever unit the plan is.
+TEST(SmallUnits, KeepTheAreasOfExportedPlans) {
+  for (const double unit : {1.0, 1e8}) {
+    BoundView view(64, 48);
+    const double w = 64 * unit, h = 48 * unit, area[] = {w / 4, h / 4, 0, w / 2, h / 4, 0, w / 2, h / 2, 0};
+    const double corners[][3] = {{0, 0, -100}, {w, 0, -100}, {0, h, -100}, {0, 0, 100}};
+    rd_defineFrustum2d(view.view, corners[0], corners[1], corners[2], corners[3]);
+    view.element(rd_defineMatSymb(0xC0, 0xC0, 1, 0), [&](RDElement* e) { rd_addShape(e, 3, area, 1); });
+    EXPECT_NEAR(double(exportedPicture(view).count(0x808080)), 16 * 12 / 2, 20) << unit;
+  }
+}
+
 }  // namespace
