@@ -52,13 +52,14 @@ vec4 texelAt(vec3 stq) {
   const vec3 even = stq * gl_FragCoord.w;
   const vec2 dx = across(even, dFdx(even)), dy = across(even, dFdy(even));
   const vec2 uv = stq.xy / stq.z + look.inside.x * dx + look.inside.y * dy;
-  const float lx = dot(dx, dx), ly = dot(dy, dy), major = max(lx, ly), minor = min(lx, ly), most = look.mostSamples;
+  const vec2 texels = vec2(textureSize(image, 0));
+  const float size = floor(sqrt(texels.x * texels.y)), most = look.mostSamples;
+  const vec2 x = dx * (texels / size), y = dy * (texels / size);
+  const float lx = dot(x, x), ly = dot(y, y), major = max(lx, ly), minor = min(lx, ly);
   const bool stretched = 4 * minor <= major && minor > 0, few = most * most * minor > major;
   const float longer = sqrt(major), shorter = sqrt(minor);
   const float count = stretched ? few ? floor(longer / shorter) : most : 1;
-  const ivec2 size = textureSize(image, 0);
-  const float footprint = floor(sqrt(float(size.x) * size.y)) *
-                          (minor == 0 ? longer : stretched && !few ? longer / most : shorter);
+  const float footprint = size * (minor == 0 ? longer : stretched && !few ? longer / most : shorter);
   const float level = clamp(ceil(log2(max(footprint, 1))) - 1, 0, max(look.lastLevel, 0)), low = exp2(level);
   const float next = look.linear * (clamp(footprint, low, 2 * low) - low) / low;
 

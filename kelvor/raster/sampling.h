@@ -37,11 +37,15 @@ inline int lastLevel(const SampledTexture& t) {
   return side > 2 && oneTexel - 1 < last ? oneTexel - 1 : last;
 }
 
-// For pixels whose sides are (ux, vx) and (uy, vy) on the texture.
+// For pixels whose sides are (ux, vx) and (uy, vy) on the texture. What they cover of it counts in texels, which a long
+// texture has more of along one side.
 inline Samplings samplingsFor(const SampledTexture& t, const Floats& ux, const Floats& vx, const Floats& uy,
                               const Floats& vy) {
   const int mostSamples = t.fewSamples ? 4 : 16;
-  const Floats lx = ux * ux + vx * vx, ly = uy * uy + vy * vy;
+  const auto size = float(int(__builtin_sqrt(double(t.storageWidth) * t.storageHeight)));
+  const float wide = float(t.storageWidth) / size, high = float(t.storageHeight) / size;
+  const auto squared = [=](const Floats& u, const Floats& v) { return u * wide * (u * wide) + v * high * (v * high); };
+  const Floats lx = squared(ux, vx), ly = squared(uy, vy);
   const Ints alongX = lx > ly;
   const Floats major = alongX ? lx : ly, minor = alongX ? ly : lx, longer = root(major), shorter = root(minor);
   // Stretched pixels take several samples in a row, up to a limit.
@@ -52,7 +56,6 @@ inline Samplings samplingsFor(const SampledTexture& t, const Floats& ux, const F
   s.stepU = stretched ? alongX ? ux : uy : Floats{};
   s.stepV = stretched ? alongX ? vx : vy : Floats{};
   const Floats length = round | few ? shorter : stretched ? longer * (1.0f / float(mostSamples)) : longer;
-  const auto size = float(int(__builtin_sqrt(double(t.storageWidth) * t.storageHeight)));
   const Floats footprint = size * length;
   s.level = Ints{};
   for (int level = 0, last = lastLevel(t); level < last; ++level)

@@ -70,6 +70,10 @@ TEST(Texture, LevelsFollowTheFootprint) {
   // Stretched footprints take several samples of a finer level, up to sixteen.
   EXPECT_NEAR(s.at(0.5f, 0.5f, 1.5f, 6), 5, 1e-3);
   EXPECT_NEAR(s.at(0.5f, 0.5f, 1, 32), 10, 1e-3);
+  // Long textures have those of square ones.
+  const Stripes wide(256, 16, 9);
+  for (const auto& [texels, byte] : {std::pair{1.5f, 5.0f}, {2.0f, 10.0f}, {4.0f, 20.0f}})
+    EXPECT_NEAR(wide.at(0.5f, 0.5f, texels, texels), byte, 1e-3) << texels;
   // Without a choice of levels the first one serves.
   const Stripes two(64, 64, 2);
   EXPECT_NEAR(two.at(0.5f, 0.5f, 8, 8), 0, 1e-3);
