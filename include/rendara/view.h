@@ -273,7 +273,8 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
    fills that were covered too early follows once more, but in wireframe display the later one covers the other. There,
    under one symbology, the newest geometry comes first, at any depth: add a ridge before its roof. Of fills in one
    plane the one assigned last is on top, below texts and, in plans, glass, hatches and icons; other windows show these
-   on top as well, so lift them off their plane there. Highlights of mode 2 come at the end. Except in wireframe display
+   on top as well, so lift them off their plane there. A plan has each element at the depth of its first point: parts
+   that lie at others want elements of their own. Highlights of mode 2 come at the end. Except in wireframe display
    lines, then glass follow after the fills, and only what is seen of them (windows may show those on the border of a
    nearer face, too); with edges those with a width in pixels come as they were assigned, as in the window; where the
    window shows hidden edges, these have their own width and style. Where it shows only lines of solids, fills have the
