@@ -99,7 +99,7 @@ class LocateMode {
 
 // A viewlet is seen only where its frame is.
 bool isInFrame(RDView& view, const double* point, double radius) {
-  if (!view.parent || !cacheOfElement(view.renderState.viewletFrame)) return true;
+  if (!view.parent || !view.renderState.viewletFrame) return true;
   const LocateMode mode(*view.parent, point, radius, false);
   if (mode) drawViewletFrame(*view.parent, view);
   return mode && view.parent->drawContext.locate.hitElement;

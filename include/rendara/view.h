@@ -72,7 +72,7 @@ RD_API int32_t rd_haveDispList(RDView* view);
    given; in perspective it moves and grows with that point. A height of 0 becomes what the viewlet's own view asks for.
    Once the point lies behind the eye the viewlet stays where it was: detach it, or select it to ask (16). The viewlet
    gives up its own window. With a frame it is seen only where the element's shapes would be, which are not drawn
-   themselves; without a background the other view shows through. */
+   themselves: keep that element as long. Without a background the other view shows through. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 /* Null detaches all viewlets of the view. A paint whose callback does this still shows them. */

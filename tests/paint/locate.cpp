@@ -252,6 +252,10 @@ TEST_F(Locate, findsNothingBesideTheFrameOfAViewlet) {
   EXPECT_EQ(rd_locate(viewlet, out, 1, 0, nullptr, nullptr), nullptr);
   rd_bookmark(viewlet, 0, 0);
   EXPECT_EQ(rd_locate(viewlet, in, 1, 0, nullptr, nullptr), area);
+  rd_deleteElement(frame);
+  EXPECT_EQ(scene.paint().count(seenRed), 0u);
+  rd_bookmark(viewlet, 0, 0);
+  EXPECT_EQ(rd_locate(viewlet, in, 1, 0, nullptr, nullptr), nullptr) << "nor is it seen";
 }
 
 TEST_F(Locate, givesTheWorldPointOfAnElement) {
