@@ -383,7 +383,9 @@ RD_API void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t ke
 RD_API void rdi_displaySubElementZ(RDView* view, RDElement* element, uintptr_t key, double z);
 /* What is drawn after it in a capture becomes an element with this id. */
 RD_API void rdi_setCaptureElementID(RDView* view, uint32_t id);
-/* What is drawn while it is on looks highlighted, also in later frames. */
+/* What is drawn while it is on looks highlighted, also in later frames. Spheres and tapered cones with a texture have
+   other facets without it, through which the old ones show: give them flag 2 with rd_selectElementIDsInView, and paint
+   their place. */
 RD_API int32_t rdi_highlight(RDView* view, int32_t on);
 /* Off: what is drawn has its colours without light. */
 RD_API int32_t rdi_lighting(RDView* view, int32_t on);
