@@ -20,6 +20,7 @@ class VisibleRegion;
 struct ClipPlane;
 struct FloatBox;
 struct PlaneSet;
+struct Placement;
 struct RDDrawContext;
 struct TessLists;
 struct TexturePlaneRecord;
@@ -98,6 +99,8 @@ class DisplayContext {
   void forEachVisible(const FloatBox& box, FunctionRef<void(std::span<const ClipPlane* const>)> visit);
   // What the clip leaves of a tessellator's contours, which stay as they are: open pieces, or closed loops.
   ContourList clipRegionContours(bool closed, RegionTessellator& tessellator);
+
+  const Placement* elementPlacement = nullptr;  // while that of the context is the one of a character
 
  private:
   struct Work;

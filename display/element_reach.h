@@ -3,7 +3,11 @@
 #pragma once
 
 struct ClipPlane;
+struct Placement;
 struct RDDrawContext;
+
+// Of the whole element, also while one of its characters is drawn.
+const Placement& elementPlacement(const RDDrawContext& context);
 
 // Beyond a plane in view coordinates, by more than the tolerance.
 bool reachesBeyond(const RDDrawContext& context, const ClipPlane& plane, double tolerance);

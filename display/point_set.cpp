@@ -5,6 +5,7 @@
 #include <cmath>
 #include <type_traits>
 
+#include "display/element_reach.h"
 #include "displaylist/element.h"
 #include "draw/draw_context.h"
 #include "draw/placed_faces.h"
@@ -21,7 +22,7 @@ float roundingIn(const RDDrawContext& context, const FloatBox& box) {
   double moved = std::max(length(to<double>(box.min)), length(to<double>(box.max))) * 0x1p-23;
   // The range of an element holds its origin, too, which lies on a coarser grid than its points.
   if (const ElementRecord* const element = context.element)
-    moved += length(to<double>(element->rangeMax - element->rangeMin)) * 0x1p-14 * context.placement.maxScale;
+    moved += length(to<double>(element->rangeMax - element->rangeMin)) * 0x1p-14 * elementPlacement(context).maxScale;
   return float(std::min(double(halfPixel(context, box.min.z)), moved));
 }
 

@@ -244,6 +244,7 @@ void Text::draw(RDDrawContext& context) {
     context.placement = element;
     context.placement.stamp = stamp;
   });
+  const Restore whole(context.displayContext->elementPlacement, &element);
   const Glyph* const* const first = std::find_if(glyphs, glyphs + count, [](const Glyph* g) { return g; });
   const bool lineFont = first != glyphs + count && (*first)->font->glyphs > 2 * (*first)->font->filled;
   const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;

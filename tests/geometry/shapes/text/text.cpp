@@ -11,6 +11,7 @@
 #include "geometry/shapes/text/fonts.h"
 #include "tests/geometry/any_input.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/exported_picture.h"
 
 namespace {
 
@@ -335,6 +336,33 @@ TEST(Text, IsCutAtClips) {
     const Picture whole = view.paint();
     rd_defineClip(view.view, 1, nullptr);
     EXPECT_TRUE(samePicture(view.paint(), whole, 2)) << height;
+  }
+}
+
+// In metres a letter is a part of a unit high.
+TEST(Text, IsCutAtClipsOfExportsInAnyUnit) {
+  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)]{};
+  auto& left = *reinterpret_cast<ClipDefinitionPiece*>(memory);
+  for (const double unit : {1.0, 0.01}) {
+    TextView view;
+    view.glyph(65, ring, 1);
+    const double w = 100 * unit, h = 60 * unit, corners[][3] = {{0, 0, -1}, {w, 0, -1}, {0, h, -1}, {0, 0, 1}};
+    rd_defineFrustum(view.view, corners[0], corners[1], corners[2], corners[3], 1);
+    left.count = 1, left.planes[0] = {{-1, 0, 0}, -30 * unit, 0};
+    rd_defineTransClip(view.view, 1, 0, nullptr, 0, &left);
+    rd_pushTransClip(view.view, 1);
+    view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      const uint16_t code = 65;
+      const double at[] = {10 * unit, 10 * unit, 0}, x[] = {40 * unit, 0, 0}, y[] = {0, 40 * unit, 0};
+      rd_addTextString(e, 1, 1, 0, &code, at, x, y, nullptr);
+    });
+    rd_popTransClip(view.view);
+    const Picture picture = exportedPicture(view);
+    int kept = 0, beyond = 0;
+    for (int i = 0; i < 100 * 60; ++i)
+      if (picture.pixels[size_t(i)] != paperColour) ++(i % 100 > 31 ? beyond : kept);
+    EXPECT_GT(kept, 300) << unit;
+    EXPECT_EQ(beyond, 0) << unit;
   }
 }
 
