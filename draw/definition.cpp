@@ -348,6 +348,7 @@ void RDRenderState::recordDefinition(uint32_t flags) {
 }
 
 void RDRenderState::shiftByPixels(float x, float y) {
+  scrollShift[0] = scrollShift[1] = 0;  // the view is where the picture is
   const float rx = x / pixelsPerUnit[0], ry = y / pixelsPerUnit[1];
   if (def.perspective) {
     def.xMin += rx;

@@ -70,7 +70,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   const Rect viewport = window.inBuffers(state.viewport);  // what is seen of it
   const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
-  if (x.pixels == 0 && y.pixels == 0) return 116;
+  if (x.pixels == 0 && y.pixels == 0) return state.shiftByPixels(x.remainder, y.remainder), 116;
   bool owes = rd_needsPaint(&view);
   forEachPlace(
       view, [&](RDView& place) { owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered; });

@@ -216,6 +216,23 @@ TEST(Scroll, LetsElementsBeDrawnOverThemselves) {
   }
 }
 
+TEST(Scroll, StaysWithThePictureWhenItMovesByLessThanAPixel) {
+  for (const double fraction : {1.0, 0.5}) {
+    Scene scene;
+    look(scene.view, 0, 0, fraction);
+    const double line[] = {20.6, 5, -10, 20.6, 40, -10};
+    scene.element(rd_defineMatSymb(red, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    scene.paint();
+    const Picture before = scene.picture();
+    const double p0[] = {0.4, 0, -10}, p1[] = {64.4, 0, -10}, p2[] = {0.4, 48, -10}, p3[] = {0.4 * fraction, 0, 10};
+    EXPECT_EQ(rd_defineFrustum(scene.view, p0, p1, p2, p3, fraction), 110);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(rd_scroll(scene.view), 116);
+    const double corner[] = {0, 10}, size[] = {64, 20};
+    rd_paint(scene.view, 9, corner, size, 1);
+    EXPECT_TRUE(samePicture(scene.picture(), before)) << fraction;
+  }
+}
+
 TEST(Scroll, SaysWhyItDoesNot) {
   Scene scene;
   look(scene.view, 0, 0);
