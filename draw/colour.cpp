@@ -17,7 +17,9 @@ void setRgb(float* colour, const float* rgb) { std::copy(rgb, rgb + 3, colour); 
 void setRgb(float* colour, const Vec3f& rgb) { setRgb(colour, &rgb.x); }
 void setGrey(float* colour, float grey) { std::fill_n(colour, 3, grey); }
 
-bool onWhitePaper(const RDRenderState& view) { return view.backgroundKind & 4; }
+bool onWhitePaper(const RDRenderState& view) {
+  return std::all_of(view.background, view.background + 3, [](float c) { return c == 1; });
+}
 
 bool printsBlack(const RDRenderState& view, uint32_t flags, uint32_t white, uint32_t whiteFromTable) {
   return onWhitePaper(view) && flags & white &&

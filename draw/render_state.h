@@ -111,7 +111,7 @@ struct ExportCallbacks {
 struct ViewSettings {
   // Background.
   float background[4] = {0.3f, 0.15f, 0.35f, 0};  // the fourth is alpha: 0 of paper, 1 of a viewlet's own ground
-  uint32_t backgroundKind = 0;                    // 2 black, 4 white, 8 other, with 1 inherited
+  uint32_t backgroundKind = 0;                    // 2 given, with 1 inherited
   TextureRecord* backdrop = nullptr;
   uint16_t backdropKind = 0;  // of TextureKind
   GradientFill* backdropGradient = nullptr;

@@ -157,8 +157,7 @@ void setBackground(RDRenderState& state, const float* colour) {
   if (!colour) return;
   std::copy_n(colour, 3, state.background);
   state.background[3] = 0;
-  const float sum = colour[0] + colour[1] + colour[2];
-  state.backgroundKind = sum == 0.0f ? 2 : sum == 3.0f ? 4 : 8;
+  state.backgroundKind = 2;
 }
 
 int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,

@@ -21,6 +21,6 @@ struct DrawingState {
   }
   void paper(float grey) {
     for (int i = 0; i < 3; ++i) state.background[i] = grey;
-    state.backgroundKind = grey == 1 ? 4 : grey == 0 ? 2 : 8;
+    state.backgroundKind = 2;
   }
 };

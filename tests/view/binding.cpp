@@ -95,21 +95,28 @@ TEST(Binding, ShowsInMemoryDeviceContexts) {
   }
 }
 
-TEST(Binding, SortsBackgroundColours) {
+TEST(Binding, TellsOfTheBackgroundThatWasGiven) {
   RDView* const view = rd_createView();
   float colour[3] = {};
   EXPECT_EQ(rd_getBGColor(view, colour), 0);
-  const struct {
-    float colour[3];
-    uint32_t kind;
-  } cases[] = {{{1, 1, 1}, 4}, {{0, 0, 0}, 2}, {{0.5f, 0.5f, 0.5f}, 8}};
-  for (const auto& c : cases) {
-    rd_defineBGColor(view, c.colour);
-    EXPECT_EQ(view->renderState.backgroundKind, c.kind);
+  const float black[] = {0, 0, 0}, grey[] = {0.5f, 0.5f, 0.5f};
+  for (const float* given : {black, grey}) {
+    rd_defineBGColor(view, given);
     EXPECT_EQ(rd_getBGColor(view, colour), 1);
-    EXPECT_EQ(colour[1], c.colour[1]);
+    EXPECT_EQ(colour[1], given[1]);
   }
   rd_deleteView(view);
+}
+
+// The paper stays white, and so white has to be black on it.
+TEST(Binding, WithoutABackgroundKeepsThePaper) {
+  Scene scene;
+  rd_setViewAttributes(scene.view, rd_getViewAttributes(scene.view) | 0x2000);
+  scene.square(0xFFFFFF, 10, 10);
+  const Picture before = scene.paint();
+  EXPECT_EQ(before.at(15, 15), 0u);
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, nullptr);
+  EXPECT_TRUE(samePicture(scene.paint(), before));
 }
 
 TEST(Binding, PlacesAndTurnsPlots) {
