@@ -45,9 +45,10 @@ RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_heig
                              int32_t device_width, int32_t device_height, const float* background);
 /* Shows the elements of the source in the target, with its definition, background, modes, settings and viewlets. Both
    have one list: what is assigned to one is in the other. For views of one model with notes of their own assign its
-   elements to each view. Clone first, then bind the target, also to a plot. The source has a window of its own:
-   viewlets, and views that are not bound yet, give 14. Exposure, window grid, current symbology and the clips that are
-   pushed are each one's own from then on: an exposure that the target had before is lost. */
+   elements to each view. Clone first, then bind the target, also to a plot, or attach it as a viewlet: one that is
+   attached before is not seen any more. The source has a window of its own: viewlets, and views that are not bound yet,
+   give 14. Exposure, window grid, current symbology and the clips that are pushed are each one's own from then on: an
+   exposure that the target had before is lost. */
 RD_API int32_t rd_cloneView(RDView* source, RDView* target);
 /* The colour of the paper, which the next whole paint shows. */
 RD_API void rd_defineBGColor(RDView* view, const float* colour);
