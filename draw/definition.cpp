@@ -187,14 +187,15 @@ int32_t compareWithFrame(RDRenderState& state) {
     const bool sameSize = std::fabs(dx0 - dx1) < noticeablePixels && std::fabs(dy0 - dy1) < noticeablePixels;
     return def.perspective && scrolls && sameSize ? scrollBy(dx0, dy0) : 113;
   }
-  const float right = float(dot(shift, def.rows[0]) * sx), up = float(dot(shift, def.rows[1]) * sy);
-  if (!def.perspective && (std::fabs(right) > noticeablePixels || std::fabs(up) > noticeablePixels))
-    return scrolls ? scrollBy(right, up) : 113;
   if (std::fabs(dx1) > noticeablePixels || std::fabs(dy1) > noticeablePixels) return 113;
   const float span = std::max(def.far - def.near, frame.far - frame.near);
   const double ahead = -dot(shift, def.rows[2]);
   const auto sameDepth = [&](float a, float b) { return std::fabs((a - b + ahead) / span) <= noticeableDepth; };
-  return sameDepth(def.near, frame.near) && sameDepth(def.far, frame.far) ? 0 : 113;
+  if (!sameDepth(def.near, frame.near) || !sameDepth(def.far, frame.far)) return 113;
+  const float right = float(dot(shift, def.rows[0]) * sx), up = float(dot(shift, def.rows[1]) * sy);
+  if (!def.perspective && (std::fabs(right) > noticeablePixels || std::fabs(up) > noticeablePixels))
+    return scrolls ? scrollBy(right, up) : 113;
+  return 0;
 }
 
 // How far the plot's rotation moves the middle of a view box that is not centred, in pixels.

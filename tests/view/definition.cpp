@@ -154,6 +154,7 @@ TEST_F(Definition, noticesWhatChangesInSmallViewsAndInDepthAlone) {
   EXPECT_EQ(change(1, 0.01, 0), 110);
   EXPECT_NEAR(state.scrollShift[0], 10, 1e-3);
   EXPECT_EQ(change(1, 0, 0.1), 113);
+  EXPECT_EQ(change(1, 0.01, 0.1), 113) << "what has moved lies at other depths";
   EXPECT_EQ(change(1, 1e-5, 1e-5), 0);
   EXPECT_EQ(change(0.5, 0.01, 0), 111);
   EXPECT_EQ(change(0.5, 0, 0.1), 111);
