@@ -87,7 +87,6 @@ void DeviceGlib::paintSteps() {
       continue;
     }
     finishLayers();
-    if (follow) flushLines(true);  // the steps before it
     if (!step.faces.empty())
       paintNow(step.kind, step.faces);
     else
