@@ -2,7 +2,7 @@
 
 std::optional<float> faceFacing(const Vec3f& a, const Vec3f& b, const Vec3f& c, bool perspective) {
   const Vec3f n = normalized(cross(b - a, c - a));
-  if (n == Vec3f() || !isFinite(n)) return std::nullopt;
+  if (!(dot(n, n) > 0)) return std::nullopt;  // it has no area, or not all of its corners are numbers
   return perspective ? -dot(n, a) : n.z;
 }
 
