@@ -82,6 +82,12 @@ Vec3d originOf(const DisplayEntry& entry) {
   return {record.origin.x, record.origin.y, ownDepth ? entry.depth : record.origin.z};
 }
 
+Vec3d liftedOrigin(const DisplayEntry& entry) {
+  Vec3d origin = originOf(entry);
+  if (entry.record->is2d()) origin.z += entry.clipSet->depthOffset;
+  return origin;
+}
+
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
   const ElementRecord& record = *entry.record;
   const ClipSetEntry& clipSet = *entry.clipSet;

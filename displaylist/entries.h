@@ -68,6 +68,8 @@ static_assert(sizeof(DisplayEntry) <= 64);
 
 // Of its record, with the depth that the entry gives it: lists may show it at several.
 Vec3d originOf(const DisplayEntry& entry);
+// The same in its clip set, which lifts what is flat.
+Vec3d liftedOrigin(const DisplayEntry& entry);
 
 // How an entry's record lies to its clip set: a code of Visibility, kept until one of them changes.
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry);

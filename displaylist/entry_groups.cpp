@@ -30,10 +30,9 @@ bool goTogether(const ClipSetEntry& a, const ClipSetEntry& b) {
 std::pair<Vec3d, Vec3d> boxOf(const DisplayEntry& entry, const EntryGroup& group) {
   const ElementRecord& record = *entry.record;
   const ClipSetEntry& clipSet = *entry.clipSet;
-  Vec3d origin = originOf(entry);
+  const Vec3d origin = group.mixed ? liftedOrigin(entry) : originOf(entry);
   const Vec3d low = to<double>(record.rangeMin), high = to<double>(record.rangeMax);
   if (!group.mixed) return {origin + low, origin + high};
-  if (record.is2d()) origin.z += clipSet.depthOffset;
   const Vec3d centre = clipSet.transform.point(origin + (low + high) * 0.5), size = (high - low) * 0.5;
   Vec3d half{};
   for (size_t i = 0; i < 3; ++i)

@@ -72,8 +72,7 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
     if (entry.isDead() || entry.isHidden()) return;
     const ElementRecord& record = *entry.record;
     takeLooks(context, entry);
-    Vec3d origin = originOf(entry);
-    if (record.is2d()) origin.z += entry.clipSet->depthOffset;
+    const Vec3d origin = liftedOrigin(entry);
     prepareElement(context, entry.clipSet, &origin.x);
     region.valid = false;
     classifyRange(record, context);
@@ -113,8 +112,7 @@ bool comeBehind(RDView& view, const ShownList& shown) {
   }
   const float rounding = 4e-6f * std::abs(nearest);
   return std::ranges::any_of(added, [&](const DisplayEntry* e) {
-    Vec3d origin = originOf(*e);
-    if (e->record->is2d()) origin.z += e->clipSet->depthOffset;
+    const Vec3d origin = liftedOrigin(*e);
     prepareElement(context, e->clipSet, &origin.x);
     return e->layer() != 0 || !(extentOf(*e->record, context).along[0].high <= nearest + rounding);
   });
