@@ -306,7 +306,8 @@ FillOrder::SeenBoxes FillOrder::seenInCells(const std::vector<bool>& ofSources) 
         return nearest != none && sourceOf(nearest) == source;
       };
       const Vec2f half{page_.size / 2, page_.size / 2}, last = page_.box().high;
-      const auto toRim = [&](float at, float most) { return at + 1.1f * half.x > most ? std::max(at, most) : at; };
+      const float next = half.x + PageCells::beside * page_.size;  // to what the next cell shows
+      const auto toRim = [&](float at, float most) { return at + next >= most ? std::max(at, most) : at; };
       for (int32_t y = inside.y; y < inside.y + inside.h; ++y)
         for (int32_t x = inside.x, from; x < inside.x + inside.w; ++x) {
           for (from = x; x < inside.x + inside.w && isSeen(x, y);) ++x;

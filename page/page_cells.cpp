@@ -202,10 +202,11 @@ void PageCells::dropHidden(Tile& tile, std::span<const Fill> fills, std::span<co
   tile.crowd = std::max(tile.crowd, 2 * count());
 }
 
-// A pixel shows what lies at its corner.
+// A pixel shows what lies right beside its corner, for the border of the page may lie on that.
 PageFace PageCells::inCells(const Tile& tile, PageFace face) const {
+  constexpr float middle = 0.5f - beside;
   const Vec2f origin{float(tile.x - rim), float(tile.y - rim)};
-  for (Vec3f& p : face.corners) p.x = p.x / size - origin.x + 0.5f, p.y = p.y / size - origin.y + 0.5f;
+  for (Vec3f& p : face.corners) p.x = p.x / size - origin.x + middle, p.y = p.y / size - origin.y + middle;
   return face;
 }
 

@@ -18,6 +18,7 @@ class PageCells {
   static constexpr int32_t rim = 2;    // cells around that a viewer may fill, too, where something reaches into one
   static constexpr int32_t side = 64;  // of a tile, in cells
   static constexpr int32_t pitch = side + 2 * rim;
+  static constexpr float beside = 0.01f;  // from the corner of a cell to the place that it shows
 
   struct Fill {
     PageFace face;

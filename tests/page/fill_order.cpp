@@ -42,6 +42,19 @@ TEST(FillOrder, SendsAFineMeshWhole) {
   EXPECT_NEAR(areaSentAgain(fills, 1), 40 * 40, 100);
 }
 
+// Its border lies where pixels do, and rounding puts it to either side of them.
+TEST(FillOrder, SendsAFineMeshUpToItsBorder) {
+  for (const float moved : {-0.001f, 0.0f, 0.001f}) {
+    FillOrder fills;
+    for (float y = 0; y < 40; y += 0.25f)
+      for (float x = 0; x < 40; x += 0.25f)
+        addArea(fills, 1, {x + moved, y + moved}, {x + moved + 0.25f, y + moved + 0.25f}, 1);
+    fills.dropUnseen();
+    addArea(fills, 2, {moved, moved}, {40 + moved, 40 + moved}, 0);
+    EXPECT_NEAR(areaSentAgain(fills, 1), 40.5 * 40.5, 0.5) << moved;
+  }
+}
+
 // Its bars cross each other too often for the outline of what is seen between them.
 TEST(FillOrder, SendsWhatAGratingLeavesOfAPlate) {
   FillOrder fills;
