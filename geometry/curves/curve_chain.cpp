@@ -76,10 +76,13 @@ class ChainDrawer {
   std::array<Vec3f, runSize> run_;
   std::array<double, runSize> runDistances_;
   size_t count_ = 0;
+  // Halvings of one piece. Those of a dashed one that keep its course beside the view, see patternMargin, leave enough
+  // for the view.
+  const size_t mostSplits_ = view_.mostSplits() + (context_.lineStyle ? 4096 : 0);
   // Halvings that the piece and the chain still have: what floats cannot resolve would never be flat. When the chain
   // has none left, each piece still gets what any smooth curve needs.
-  size_t splits_ = 0, left_ = 16 * view_.mostSplits();
-  const size_t least_ = 4 * size_t(std::sqrt(float(view_.mostSplits())));
+  size_t splits_ = 0, left_ = 16 * mostSplits_;
+  const size_t least_ = 4 * size_t(std::sqrt(float(mostSplits_)));
   bool begins_ = false;  // the run begins the line
   uint32_t word_ = 0;    // of the run
 };
@@ -160,7 +163,7 @@ void ChainDrawer::strokeMargin() {
 void ChainDrawer::flattenPiece(const Piece& p) {
   std::array<Vec3f, maxBezierDegree + 1> points;
   for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
-  const size_t most = std::min(view_.mostSplits(), std::max(left_, least_));
+  const size_t most = std::min(mostSplits_, std::max(left_, least_));
   splits_ = most;
   flatten({p.degree(), points.data(), p.weights}, 0, 1, 0);
   left_ -= std::min(left_, most - splits_);

@@ -369,6 +369,13 @@ TEST(Curves, DashesRunOnOverWhatAClipCutsOff) {
     }
 }
 
+// Of a line along y = 10.
+size_t inkedColumns(const Picture& picture) {
+  size_t inked = 0;
+  for (int x = 0; x < width; ++x) inked += picture.at(x, 10) != paper;
+  return inked;
+}
+
 TEST(Curves, DashesShowHoweverFarTheLineReaches) {
   const float dashes[] = {8, 8};
   rd_defineLineDashLengths(5, 1, dashes);
@@ -378,11 +385,19 @@ TEST(Curves, DashesShowHoweverFarTheLineReaches) {
       const double ends[] = {-reach, 10, 0, reach, 10, 0};
       bound.element(lengths ? rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 5, 0) : rd_defineMatSymb(0, 0, 1, 0xFF00FF00),
                     [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
-      const Picture picture = bound.paint();
-      size_t dark = 0;
-      for (int x = 0; x < width; ++x) dark += picture.at(x, 10) != paper;
-      EXPECT_NEAR(double(dark), width / 2, width / 5) << reach << ' ' << lengths;
+      EXPECT_NEAR(double(inkedColumns(bound.paint())), width / 2, width / 5) << reach << ' ' << lengths;
     }
+}
+
+TEST(Curves, DashesShowHoweverLargeTheArcIs) {
+  const double right[] = {1, 0, 0}, down[] = {0, 1, 0};
+  for (double radius = 1e5; radius < 3e7; radius *= 2) {
+    BoundView bound(width, 20);
+    const double centre[] = {100, 10 - radius, 0};  // whose lowest point lies in the view
+    bound.element(rd_defineMatSymb(0, 0, 1, 0xFF00FF00),
+                  [&](RDElement* e) { rd_addArc(e, centre, right, down, radius, radius, 0.4, 1.5); });
+    EXPECT_NEAR(double(inkedColumns(bound.paint())), width / 2, width / 5) << radius;
+  }
 }
 
 TEST(Curves, PassTheEyeAlongTheirCourse) {
