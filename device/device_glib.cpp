@@ -256,7 +256,7 @@ void DeviceGlib::gather(const device::DrawKind& kind, size_t vertices, AddFaces 
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!context_) return;
   if (countFaces_) return volumes_.add(set);
-  beginTurn(Drawn::Faces);
+  decideTurn(Drawn::Faces);
   const Placement& place = context_->placement;
   const bool over = lieOverLines(set, transform);
   const Vec3f* flat = over && !set.normals ? set.constantNormal : nullptr;
@@ -275,7 +275,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
-  beginTurn(Drawn::Faces);
+  decideTurn(Drawn::Faces);
   const bool over = lieOverLines(lists);
   const FaceLook look = lookNow(true, nullptr, true, nullptr);
   const auto add = [&](device::FaceBatch& batch) {

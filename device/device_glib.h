@@ -140,8 +140,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   };
   FaceLook lookNow(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
   device::FaceStyle styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
-  // The turn of the current draw, and before it: what cannot wait for it is painted.
-  void beginTurn(Drawn what);
+  // Before the current draw what cannot wait for it is painted.
   void takeTurn();
   // `add` puts so many vertices into a batch.
   using AddFaces = FunctionRef<void(device::FaceBatch&)>;
@@ -178,9 +177,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   // What is drawn together waits for the rest of it.
   void addStep(const device::DrawKind& kind, size_t vertices, AddFaces add);
   void addStep(FunctionRef<void(device::Strokes&)> add);
-  // Whether what comes now keeps its order, but need not end the waiting of lines that ask the faces: it has a step
-  // after them. More lines and faces may wait then as long as they lie apart from all steps.
-  bool followsLines() const;
   bool stepsFollow() const { return pass_ != Pass::InOrder && steps_.lieOverLines(); }
   bool meetSteps(const device::DrawKind& kind, size_t vertices, AddFaces add);
   // Whether strokes come by turns with faces that need draws of their own, or with lines that ask, and keep their order

@@ -12,14 +12,8 @@
 
 using device::LineGroup;
 
-// What need not wait shares draws in its order. Light comes in layers, which want depths.
-void DeviceGlib::beginTurn(Drawn what) {
-  decideTurn(what);
-  if (turn_.needNotWait && !(inShadows_ && lightsInMerge())) turn_.pass = Pass::InOrder;
-}
-
 void DeviceGlib::takeTurn() {
-  if (turn_.pass == pass_ || followsLines()) return;
+  if (turn_.pass == pass_ || turn_.follows(pass_)) return;
   if (!lines_.empty() || turn_.pass == Pass::InOrder || pass_ == Pass::InOrder) provide(Need::Lines);
   pass_ = turn_.pass;
 }
@@ -125,7 +119,7 @@ void DeviceGlib::draw(Drawn what, const PointArray& points, bool transform, Plan
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
-  beginTurn(Drawn::Lines);
+  decideTurn(Drawn::Lines);
   if (turn_.asks && !colourWrite_) return;  // nothing is to be in front of faces
   // Transparent lines have left their depths: a wide one whose middle lies under another is seen beside that.
   if (turn_.asks == DrawTurn::Pixels && look_.width > 1)
@@ -138,7 +132,7 @@ void DeviceGlib::lines(const LineSet& set, bool transform) {
 
 void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool transform) {
   if (!context_ || !frame_) return;
-  beginTurn(Drawn::Faces);
+  decideTurn(Drawn::Faces);
   draw(Drawn::Faces, points, transform,
        [&](device::Strokes& out) { planner_.points(*this, points, colours, transform, views_.depthOfLines(), out); });
 }
@@ -146,7 +140,7 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
   const Drawn what = run.isLine() ? Drawn::Lines : Drawn::Texts;
-  beginTurn(what);
+  decideTurn(what);
   if (turn_.asks && !colourWrite_) return;
   if (turn_.asks == DrawTurn::Pixels)
     planner_.glyphs(*this, run, views_.depthOfLines(), strokesNow(device::LineTest::Hidden, true));  // as lines

@@ -25,10 +25,6 @@ void DeviceGlib::addStep(FunctionRef<void(device::Strokes&)> add) {
   part.strokes.clear();
 }
 
-bool DeviceGlib::followsLines() const {
-  return pass_ == Pass::Solid && turn_.pass == Pass::InOrder && !turn_.endsWaiting && !turn_.needNotWait;
-}
-
 bool DeviceGlib::meetSteps(const device::DrawKind& kind, size_t vertices, AddFaces add) {
   if (vertices > device::FaceBatch::mostVertices || (kind.depth.stencil && kind.depth.writeMask)) return true;
   const AtExit clear([this] { part_.faces.clear(); });
@@ -37,7 +33,7 @@ bool DeviceGlib::meetSteps(const device::DrawKind& kind, size_t vertices, AddFac
 }
 
 bool DeviceGlib::comeBetweenFaces() {
-  if (pass_ != Pass::InOrder) return followsLines();
+  if (pass_ != Pass::InOrder) return turn_.follows(pass_);
   const auto drawsAlone = [](const device::DrawKind& kind, const device::FaceBatch& faces) {
     return faces.lit() || kind.texture.texture;
   };

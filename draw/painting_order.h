@@ -30,7 +30,7 @@
 // To which pass of a picture a draw belongs.
 enum class Pass : uint8_t {
   Solid,    // depths tell what is seen of it, so it may wait for what lies behind it
-  InOrder,  // it has nothing but its place among the others
+  InOrder,  // its place among the others is enough
   Depths,   // of glass, which leaves them before its colours: the nearest stay
   Multiply,
   Glass
@@ -54,10 +54,14 @@ struct DrawTurn {
   bool endsWaiting = false;  // afterwards nobody could tell where lines before it are seen
   bool depthWaits = false;   // that of a thin line: others may come later that cross it
   bool together = false;     // with the draws before and after it, as one area
-  bool needNotWait = false;  // all lies in one plane, without edges: who paints it in its order needs no depths
   bool comesLater = false;   // over all that is solid: texts on top, and what shows through lets lines show, too
 
   bool isInScene() const { return when <= AfterFaces; }
+  // Whether it keeps its order, but lets lines wait on that ask the faces: it has a step after them. More lines and
+  // faces may come then, as long as they lie apart from all steps.
+  bool follows(Pass waiting) const {
+    return waiting == Pass::Solid && pass == Pass::InOrder && when == InOrder && !endsWaiting;
+  }
 };
 
 // Numbers the draws that wait: lower ones are painted first, and equal ones as they came. Parts of lines that lie in

@@ -50,8 +50,10 @@ void PassState::decideTurn(Drawn what) {
     turn.when = DrawTurn::InOrder;
   else if (context_->linesMayWait && !turn.together)
     turn.when = DrawTurn::AfterFaces;
+  // All lies in one plane, and nothing comes behind it.
   const bool isFlat = view.view2d || view.wireframeDisplay;
-  turn.needNotWait = turn.pass == Pass::Solid && isFlat && !context_->linesMayWait && !view.linesWait();
+  const bool needsDepths = context_->linesMayWait || view.linesWait() || turn.when == DrawTurn::AfterLights;
+  if (turn.pass == Pass::Solid && isFlat && !needsDepths) turn.pass = Pass::InOrder;
   const bool leavesDepth = turn.isInScene() && !turn.asks && !turn.together;
   turn.depthWaits = context_->depthsWait && what == Drawn::Lines && leavesDepth;
 }

@@ -211,7 +211,9 @@ class RDFXImp final : public RDFX {
   Sink* painter() {
     Sink* const plain = context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_;
     if (!context_) return plain;
-    if (context_->lineOrder >= LineOrder::Marked) return lineOrder_.paintInto(*plain), &lineOrder_;
+    const bool marks = context_->lineOrder == LineOrder::Marked;
+    const bool keepsOut = context_->lineOrder == LineOrder::Kept && context_->passKind == PassKind::Soft;
+    if (marks || keepsOut) return lineOrder_.paintInto(*plain, marks), &lineOrder_;
     return context_->markMode ? marks_.paintInto(*plain), &marks_ : plain;
   }
 

@@ -12,8 +12,7 @@
 
 void LineOrderSink::drawLine(FunctionRef<void()> draw, bool isThin) {
   RDGlib& glib = *context_->glib;
-  if (context_->lineOrder == LineOrder::Kept) {
-    if (context_->passKind != PassKind::Soft) return draw();  // what comes later lies over all areas
+  if (!marks_) {
     glib.addStencilBits(StencilBit::Covered);
     draw();
     return glib.removeStencilBits(StencilBit::Covered);
@@ -30,7 +29,7 @@ void LineOrderSink::drawLine(FunctionRef<void()> draw, bool isThin) {
 }
 
 void LineOrderSink::drawArea(FunctionRef<void()> draw) {
-  if (context_->lineOrder == LineOrder::Kept) return draw();
+  if (!marks_) return draw();
   RDGlib& glib = *context_->glib;
   glib.setupStencil(StencilBit::Covered, RDGlib::Sets | RDGlib::Within);
   draw();
@@ -42,7 +41,7 @@ void LineOrderSink::drawArea(FunctionRef<void()> draw) {
 float LineOrderSink::planeAt(float z) const { return z / context_->renderState->def.far; }
 
 void LineOrderSink::notePlanes(const PointArray& points) {
-  if (context_->lineOrder != LineOrder::Marked) return;
+  if (!marks_) return;
   points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
     const auto z = [&](size_t i) { return (transforms(points) ? toView(p[i]) : to<float>(points.widened(p[i]))).z; };
@@ -74,13 +73,12 @@ void LineOrderSink::faces(const FaceSet& set) {
     const float first = z(points[0]);
     return anyLinesAt(first) && std::ranges::all_of(points, [&](const Vec3f& p) { return z(p) == first; });
   };
-  if (context_->lineOrder == LineOrder::Kept || (!planes_.empty() && liesOverLines())) drawArea(draw);
+  if (!marks_ || (!planes_.empty() && liesOverLines())) drawArea(draw);
 }
 void LineOrderSink::lists(const TessLists& lists) {
   FloatBox box;
-  if (context_->lineOrder == LineOrder::Marked) forEachVertex(lists, [&](const TessVertex& v) { box.add(v.position); });
-  if (context_->lineOrder == LineOrder::Kept || (box.min.z == box.max.z && anyLinesAt(box.min.z)))
-    drawArea([&] { painter_->lists(lists); });
+  if (marks_) forEachVertex(lists, [&](const TessVertex& v) { box.add(v.position); });
+  if (!marks_ || (box.min.z == box.max.z && anyLinesAt(box.min.z))) drawArea([&] { painter_->lists(lists); });
 }
 // Texts lie over all else in their plane.
 void LineOrderSink::glyphs(const GlyphRun& run) {

@@ -10,7 +10,8 @@
 
 class LineOrderSink final : public Sink {
  public:
-  void paintInto(Sink& painter) { painter_ = &painter; }
+  // Either marks what areas cover, or draws all but lines there.
+  void paintInto(Sink& painter, bool marks) { painter_ = &painter, marks_ = marks; }
   // Lines of another picture follow.
   void begin() { planes_.clear(); }
   void points(const PointArray& points, const uint8_t* colours) override;
@@ -29,6 +30,7 @@ class LineOrderSink final : public Sink {
   float planeAt(float z) const;
 
   Sink* painter_ = nullptr;
+  bool marks_ = false;
   PaintingOrder planes_;  // that have lines
   std::vector<float> found_;
 };

@@ -136,19 +136,39 @@ TEST(PassState, TellsWhoseDepthsWaitForLinesThatCrossThem) {
   EXPECT_FALSE(waits(Painter::Drawn::Lines)) << "with edges, where all lines wait";
 }
 
-TEST(PassState, TellsWhereNothingHasToWait) {
+TEST(PassState, TellsWhereItsOrderIsEnough) {
   Painter painter;
-  const auto needNotWait = [&] { return painter.turnOf(Painter::Drawn::Lines).needNotWait; };
+  const auto isEnough = [&] { return painter.turnOf(Painter::Drawn::Lines).pass == Pass::InOrder; };
   painter.view.wireframeDisplay = 1;
-  EXPECT_FALSE(needNotWait()) << "something may come behind it";
+  EXPECT_FALSE(isEnough()) << "something may come behind it";
   painter.context.linesMayWait = false;
-  EXPECT_TRUE(needNotWait());
+  EXPECT_TRUE(isEnough());
   painter.view.wireframeDisplay = 0;
-  EXPECT_FALSE(needNotWait()) << "lit faces come by their depths";
+  EXPECT_FALSE(isEnough()) << "lit faces come by their depths";
   painter.view.view2d = true;
-  EXPECT_TRUE(needNotWait());
+  EXPECT_TRUE(isEnough());
+  castShadows(painter);
+  EXPECT_FALSE(isEnough()) << "lights come";
+  painter.context.shadowPass = ShadowPass::None, painter.showEdges();
+  EXPECT_FALSE(isEnough()) << "lines ask all areas";
+  painter.view.edge.width = 0, painter.beginMultiplyPass();
+  EXPECT_EQ(painter.turnOf(Painter::Drawn::Faces).pass, Pass::Multiply) << "glass has passes of its own";
+}
+
+TEST(PassState, TellsWhatLetsLinesWaitThatAskTheFaces) {
+  Painter painter;
+  painter.showEdges();
+  const auto follows = [&](Pass waiting) { return painter.turnOf(Painter::Drawn::Faces).follows(waiting); };
+  EXPECT_FALSE(follows(Pass::Solid)) << "it waits with them";
   painter.look().transparent = true;
-  EXPECT_FALSE(needNotWait()) << "it has its place already";
-  painter.look().transparent = false, painter.showEdges();
-  EXPECT_FALSE(needNotWait()) << "lines ask all areas";
+  EXPECT_TRUE(follows(Pass::Solid));
+  EXPECT_FALSE(follows(Pass::Glass)) << "another pass begins";
+  painter.beginNoColorPass(RDGlib::Colourless::BlankArea);
+  EXPECT_FALSE(follows(Pass::Solid)) << "it ends their waiting";
+  painter.endNoColorPass(RDGlib::Colourless::BlankArea), painter.beginMultiplyPass();
+  EXPECT_FALSE(follows(Pass::Solid)) << "it has a pass of its own";
+
+  Painter flat;
+  flat.view.view2d = true, flat.context.linesMayWait = false;
+  EXPECT_FALSE(flat.turnOf(Painter::Drawn::Faces).follows(Pass::Solid)) << "nothing waits";
 }
