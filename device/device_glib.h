@@ -94,7 +94,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   virtual void paint(const device::DrawKind& kind, const device::FaceBatch& faces, const Corners& corners) = 0;
   // Of a back end that lights faces later.
   virtual void finishLayers() {}
-  // What somebody needs of all that was drawn. Each takes along what stands before it, but for lines that need textures.
+  // What somebody needs of all that was drawn. Each takes along what stands before it, but for lines that need
+  // textures.
   enum class Need : uint8_t {
     Faces,     // are painted: a back end may light them later
     Textures,  // may change: nothing waits that reads them

@@ -14,8 +14,8 @@ void startOver(const Paint& paint, bool stopped);
 
 // Paints all that is owed, in the part of the window that is asked for.
 int32_t paintOn(RDView& view, const PaintJob& job);
-// How long a step may take when the host asks for so much. What has to begin anew after a stop, and what is edited while
-// stale places are painted anew, gets more time than it had, or it would never come to its end.
+// How long a step may take when the host asks for so much. What has to begin anew after a stop, and what is edited
+// while stale places are painted anew, gets more time than it had, or it would never come to its end.
 int32_t timeOfStep(RDView& view, int32_t milliseconds, bool restart);
 // Paints a part of the window anew.
 int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area);

@@ -194,8 +194,7 @@ void rd_popTransClip(RDView* view) {
   if (!list) return;
   RDView& to = *target(view);
   ClipSetEntry* entry = clipSetOf(view);
-  if (entry != list->clips.base && entry->fillSource == entry && to.drawContext.activeClipSet == entry)
-    leaveClip(to);
+  if (entry != list->clips.base && entry->fillSource == entry && to.drawContext.activeClipSet == entry) leaveClip(to);
   list->clips.pop(clipSetOf(view));
 }
 void rd_popAll(RDView* view) {
