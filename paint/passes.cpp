@@ -12,6 +12,7 @@
 #include "paint/clip_switch.h"
 #include "paint/frame.h"
 #include "paint/looks.h"
+#include "paint/paint.h"
 #include "system/settings.h"
 #include "view/kept.h"
 
@@ -88,6 +89,7 @@ int32_t paintSlots(const Paint& paint, InLights light) {
     const OwnDepth depth(view);
     glib.depthTestOn();
     glib.depthWriteOn();
+    keepListOrder(view);
     status = drawPass(paint, PassKind::Overlay);
   }
   context.passKind = PassKind::None;

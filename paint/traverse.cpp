@@ -214,6 +214,12 @@ class Traversal {
     pictures_.draw(context_);
   }
 
+  // Lists that paint in turn keep nothing for later but highlights over everything else.
+  bool waitsOnTop() const {
+    return !later_ && state_.order != ListOrder::ByDepth && state_.highlightToOverlay &&
+           context_.requestedState & state::Override && !(paint_.asked & paint::Export);
+  }
+
   void draw(DisplayEntry& entry, Part part = Part::All) {
     const IconLook look = part == Part::All ? iconLookOf(entry) : IconLook{};  // pictures for the host wait for none
     const IconLook last = std::exchange(lastIcon_, {});
@@ -234,6 +240,10 @@ class Traversal {
     if (paint_.asked & paint::Export && entry.id != context_.entryGroup) { context_.requestedState |= state::NewGroup; }
 
     uint32_t* const requests = context_.pass.requests;
+    if (waitsOnTop()) {
+      requests[overlaySlot] = 1;
+      return deferEntry(view_, entry);
+    }
     const int32_t pass = goesOn ? iconPass_ : context_.choosePasses();
     lastIcon_ = look, iconPass_ = pass;
     if (page_ && page_->turn().textsFollow) context_.pass.text = 0;

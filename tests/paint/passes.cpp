@@ -381,6 +381,24 @@ TEST(Passes, HiddenEdgesStayHiddenAtTheBorderOfAViewInALargerWindow) {
   EXPECT_EQ(scene.picture().count(seenGreen), 0u);
 }
 
+TEST(Passes, ReachHighlightedElementsOnTopOfOrderedPlans) {
+  for (const uint32_t attribute : {0x1, 0x200}) {
+    Scene scene;
+    const double corners[][3] = {{0, 0, -10}, {64, 0, -10}, {0, 48, -10}, {0, 0, 100}};
+    rd_defineFrustum2d(scene.view, corners[0], corners[1], corners[2], corners[3]);
+    rd_setDispListAttributes(scene.view, attribute);
+    rd_setHighlightOverride(scene.view, rd_defineMatSymb(0, 0, 3, 0), 0x10, 2);  // the width alone
+    for (const uint32_t colour : {red, blue})
+      rd_highlightElement(scene.square(colour, 5, 5, colour == red ? 30 : 10, colour == red ? 1 : 2), 1);
+    scene.square(green, 5, 5, 40, 3);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    const auto seen = [&](int x) { return scene.at(x, 48 - 10); };
+    EXPECT_EQ(seen(10), seenBlue) << attribute;
+    EXPECT_EQ(seen(25), seenRed) << attribute;
+    EXPECT_EQ(seen(40), seenGreen) << attribute;
+  }
+}
+
 // What lies on top still hides its own far side, and the depths stay those of the rest.
 TEST(Passes, HighlightedSolidsOnTopAreNotInsideOut) {
   const float bright[] = {0, 1, 0};
