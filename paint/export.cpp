@@ -84,6 +84,7 @@ int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& call
   const AtExit over([&] {
     context.passKind = PassKind::None;
     context.exportFlags = context.exportState = context.clipStateDepth = 0;
+    context.depthOffset = 0;  // else the next element that is assigned lies in the layer of the last one here
   });
 
   int32_t status = 0;

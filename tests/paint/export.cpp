@@ -62,6 +62,22 @@ TEST(Export, DeliversPathsInPlotPixels) {
   EXPECT_EQ(rd_needsPaint(scene.view), 1) << "no window shows it";
 }
 
+TEST(Export, LeavesNoLayerToWhatIsAssignedAfterIt) {
+  Scene scene;
+  look(scene.view, 0);
+  scene.square(blue, 20, 20, 10, 5);
+  rd_projectDepth(scene.view, 0.5);
+  scene.square(green, 40, 20);
+  rd_projectDepth(scene.view, 0);
+  bindPlot(scene.view);
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  scene.square(red, 20, 20);
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, nullptr, nullptr, nullptr);
+  scene.paint();
+  EXPECT_EQ(scene.at(25, 22), seenBlue);
+}
+
 TEST(Export, CallsTheHostOnceForWhatFollowsEachOther) {
   Scene scene;
   bindPlot(scene.view);
