@@ -67,6 +67,8 @@ bool stops(const Paint& paint) {
     };
     exchange();
     const AtExit back(exchange);
+    // And what it assigns does not lie in the layer that is being painted.
+    if (std::exchange(view.drawContext.depthOffset, 0)) applyDepthOffset(view.drawContext);
     if (callHost(progress->callback)) {
       window->stop = 1;
     } else {

@@ -191,6 +191,21 @@ TEST(Paint, AsksTheHostAndHeedsItsAnswer) {
   EXPECT_EQ(scene.at(30, 10), seenWhite);
 }
 
+TEST(Paint, GivesNoLayerToWhatTheHostAddsMeanwhile) {
+  static Scene* open;
+  Scene scene;
+  open = &scene;
+  look(scene.view, 0);
+  scene.square(blue, 20, 20);
+  rd_projectDepth(scene.view, -0.5);
+  addElement<SlowGeometry>(scene);
+  rd_projectDepth(scene.view, 0);
+  scene.square(green, 40, 20);
+  rd_paintCB(scene.view, 9, nullptr, nullptr, restart, []() -> int32_t { return open->square(red, 20, 20, 10, 5), 0; });
+  scene.paint();
+  EXPECT_EQ(scene.at(25, 22), seenRed);
+}
+
 // In a part, in the pictures of a movement, and in a viewlet.
 TEST(Paint, IsAsBeforeAfterACallbackThrew) {
   static int calls;  // until it throws
