@@ -264,7 +264,7 @@ void setElementWireMode(ElementRecord* head, bool noHiddenEdges, bool noVisibleE
   using namespace ElementFlag;
   uint16_t bits = noHiddenEdges == noVisibleEdges ? 0 : noHiddenEdges ? WantNoHiddenEdges : WantNoVisibleEdges;
   uint16_t mask = WantNoHiddenEdges | WantNoVisibleEdges;
-  if (!head->isHeld()) {  // what is being painted keeps its looks
+  if (!(head->flags & Held)) {  // what is being painted keeps its looks
     mask |= NoHiddenEdges | NoVisibleEdges;
     if (bits) bits |= noHiddenEdges ? NoHiddenEdges : NoVisibleEdges;
   }

@@ -270,6 +270,19 @@ TEST(Capture, LetsGoOfWhatItKept) {
   EXPECT_EQ(cacheOfElement(late), nullptr);
 }
 
+TEST(Capture, LeavesTheWireModeOfElementsToTheHost) {
+  Scene scene;
+  RDElement* const e = scene.square(red, 5, 5, 20);
+  {
+    Scene other;
+    ASSERT_EQ(rdi_beginPaintCapture(other.view), 0);
+    rdi_displayElement(other.view, e);
+    ASSERT_EQ(rdi_endPaint(other.view), 0);
+  }
+  rd_setElemWireMode(e, 1, 0);
+  EXPECT_EQ(scene.paint().at(15, 15), seenWhite) << "only its edges";
+}
+
 TEST(Capture, OfTwoViewsGoOnIndependently) {
   Scene a, b;
   ASSERT_EQ(rdi_beginPaintCapture(a.view), 0);
