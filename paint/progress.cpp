@@ -49,6 +49,13 @@ void beginWalk(RDView& view, PaintWalk& walk) {
   walk.begun = walk.done = false;
 }
 
+// The window has nothing of the list that is not selected: once it is, all of it is to be painted.
+void forgetOtherList(const RDView& view) {
+  const std::shared_ptr<DisplayList>& other = view.currentList == view.mainList.get() ? view.altList : view.mainList;
+  ShownList* const shown = other ? other->knownBy(view) : nullptr;
+  if (shown) shown->whole.at = nullptr, shown->whole.begun = shown->whole.done = false;
+}
+
 bool isOver(const PaintWalk& walk) { return walk.begun && walk.done; }
 // Whether the paint of the whole window has not come to its end yet.
 bool isStopped(RDView& view) {
@@ -252,6 +259,7 @@ void beginAnew(RDView& view) {
     beginWalk(place, shown.whole);
     shown.glass = shown.soft = shown.altered = shown.unmarked = false;
     shown.missed.clear();
+    forgetOtherList(place);
   });
   view.windowContext->shown.beginAnew();
 }

@@ -71,7 +71,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
   if (x.pixels == 0 && y.pixels == 0) return state.shiftByPixels(x.remainder, y.remainder), 116;
-  bool owes = rd_needsPaint(&view);
+  bool owes = rd_needsPaint(&view) || !view.currentList->shownIn(view).whole.begun;
   forEachPlace(
       view, [&](RDView& place) { owes = owes || hasLaterPasses(place) || place.currentList->shownIn(place).altered; });
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole,

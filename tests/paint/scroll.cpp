@@ -162,6 +162,31 @@ TEST(Scroll, ShowsWhatMovedOrWent) {
   }
 }
 
+TEST(Scroll, ShowsTheListThatIsSelected) {
+  for (const bool scrolls : {true, false})
+    for (const bool isEmpty : {true, false}) {
+      Scene scene;
+      look(scene.view, 0);
+      scene.square(red, 10, 10);
+      scene.paint();
+      rd_selectAltList(scene.view);
+      if (!isEmpty) scene.square(blue, 30, 10);
+      const auto goOn = [&](double x) {
+        EXPECT_EQ(look(scene.view, x), 110);
+        EXPECT_EQ(scrolls ? rd_scroll(scene.view) : rd_paint(scene.view, 9, nullptr, nullptr, 0), 0);
+        return scene.picture();
+      };
+      const Picture other = goOn(5);
+      EXPECT_EQ(other.count(seenRed), 0u) << scrolls << isEmpty;
+      EXPECT_EQ(other.count(seenBlue), isEmpty ? 0u : 100u) << scrolls;
+      rd_selectMainList(scene.view);
+      EXPECT_EQ(rd_needsPaint(scene.view), 1);
+      const Picture main = goOn(0);
+      EXPECT_EQ(main.count(seenRed), 100u) << scrolls << isEmpty;
+      EXPECT_EQ(main.count(seenBlue), 0u) << scrolls;
+    }
+}
+
 TEST(Scroll, LeavesTheGridInItsPlace) {
   Scene scene;
   look(scene.view, 0, 0);
