@@ -56,7 +56,6 @@ Rect paintedPart(const RDView& view) {
   const RDWindowContext& window = *windowOf(&view);
   Rect area = window.paintRect;
   if (!(view.asked & paint::Plot)) area = window.inBuffers(area);
-  if (state.plotRotated) area = boxOfTurned(state, state.plotInverse, area);
   return intersection(state.viewport, {area.x - 1, area.y - 1, area.w + 2, area.h + 2});
 }
 

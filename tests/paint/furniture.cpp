@@ -97,6 +97,27 @@ TEST(Grid, HasLinesAtItsCells) {
   EXPECT_EQ(scene.at(38, 38), seenBlue);
 }
 
+TEST(Grid, IsTheSameInTheTilesOfATurnedPage) {
+  Scene scene;
+  const float paper[] = {1, 1, 1};
+  const double corner[] = {4, 2}, opposite[] = {20, 10};
+  rd_assignPlot(scene.view, 64, 48, 32, 24, 64, 0.5, 1, 0, 1, 64, 48, paper);
+  rd_windowGrid(scene.view, 1, corner, opposite, nullptr, nullptr);
+  Picture pages[2];
+  for (const int side : {64, 16}) {
+    Picture& page = pages[side == 16] = {64, 48, std::vector<uint32_t>(64 * 48)};
+    for (int top = 0; top < 48; top += side)
+      for (int left = 0; left < 64; left += side) {
+        const int height = std::min(side, 48);
+        const double origin[] = {double(left), double(48 - top - height)}, size[] = {double(side), double(height)};
+        ASSERT_EQ(rd_plotTile(scene.view, 0, origin, size), 0);
+        rd_copyHealToBGRA(scene.view, 0, 0, 4 * 64, side, height, &page.pixels[size_t(64 * top + left)]);
+      }
+  }
+  EXPECT_GT(pages[0].count(0), 200u);
+  EXPECT_TRUE(samePicture(pages[1], pages[0]));
+}
+
 TEST(Grid, IsNoHiddenEdgeAndStaysBehindInEveryFrame) {
   const double corner[] = {4, 2}, opposite[] = {20, 10};
   for (const bool smooth : {false, true}) {
