@@ -31,7 +31,8 @@ static inline int32_t initialize(void) { return 0; }
 RD_API const char* rd_getVersion(void);
 /* Sets the callback with flag 1, takes it back without, and returns what holds now. */
 RD_API RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback);
-/* Deletes all views, caches and definitions. Nothing else frees symbologies and gradients: servers call it at times. */
+/* Deletes all views, caches and definitions, but for rd_defineRenderDefaults. Nothing else frees symbologies and
+   gradients: servers call it at times. */
 RD_API void rd_deleteAll(void);
 
 /* System information. A text is the address of an 8-bit text below 4 GB: RD_TEXT(info->osName) gives the pointer. */
