@@ -1,8 +1,11 @@
 #include "fx/silhouette.h"
 
 std::optional<float> faceFacing(const Vec3f& a, const Vec3f& b, const Vec3f& c, bool perspective) {
-  const Vec3f n = normalized(cross(b - a, c - a));
-  if (!(dot(n, n) > 0)) return std::nullopt;  // it has no area, or not all of its corners are numbers
+  Vec3f normal = cross(b - a, c - a);
+  if (std::isinf(length(normal))) normal = normal * 0x1p-70f;  // the square is too large for a number
+  const float size = length(normal);
+  if (!(size > 0) || !std::isfinite(size)) return std::nullopt;  // no area, or not all of its corners are numbers
+  const Vec3f n = normal * (1 / size);
   return perspective ? -dot(n, a) : n.z;
 }
 
