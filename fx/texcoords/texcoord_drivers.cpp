@@ -78,7 +78,7 @@ void TexCoordDrivers::mapFlatFaces(const TextureMappingState& state, const FaceS
       if (state.kind >= MappingKind::Planar)
         corner.solid = solidVertex(state, corner.position, normal);
       else
-        corner.texCoord = mapVertexTexCoord(state, corner.position, normal, nullptr);
+        corner.texCoord = mapOnFace(state, corner.position, normal);
     }
     makeRoom((N - 2) * mostSplitCorners, pieces);
     forEachTriangle(corners, [&](const SplitCorner(&triangle)[3]) {

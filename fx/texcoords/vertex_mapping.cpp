@@ -36,6 +36,28 @@ Vec2f inElement(const TextureMappingState& state, const Vec3f& position) {
   return {float(dot(state.toElement[0], d)), float(dot(state.toElement[1], d))};
 }
 
+float latitude(const Vec3f& q) {
+  const double r = length(to<double>(q));
+  const float z = r > 0 ? float(q.z / r) : q.z;
+  return 1 - std::acos(std::clamp(z, -1.0f, 1.0f)) * perHalfTurn;
+}
+
+}  // namespace
+
+Vec2f mapVertexTexCoord(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal,
+                        const Vec2f* texCoord) {
+  if (state.kind >= MappingKind::Planar) return mapSolidTexCoord(state, solidVertex(state, position, normal));
+  if (state.kind & MappingKind::FacePlane) return mapOnFace(state, position, normal);
+  Vec2f uv;
+  if (state.hasPlane) {
+    const Vec3f d = position - state.plane.origin;
+    uv = {dot(state.plane.uAxis, d), dot(state.plane.vAxis, d)};
+  } else {
+    uv = texCoord && !(state.kind & MappingKind::ElementPlane) ? *texCoord : inElement(state, position);
+  }
+  return transformUv(state, uv.x, uv.y);
+}
+
 Vec2f mapOnFace(const TextureMappingState& state, Vec3f p, Vec3f n) {
   if (state.objectTransform) {
     const Placement& placement = state.drawContext->placement;
@@ -58,26 +80,6 @@ Vec2f mapOnFace(const TextureMappingState& state, Vec3f p, Vec3f n) {
     return float(m[0] * a + m[1] * b + state.offset(ofV, m[0] * u + m[1] * v + m[2]));
   };
   return {row(false), row(true)};
-}
-
-float latitude(const Vec3f& q) {
-  const double r = length(to<double>(q));
-  const float z = r > 0 ? float(q.z / r) : q.z;
-  return 1 - std::acos(std::clamp(z, -1.0f, 1.0f)) * perHalfTurn;
-}
-
-}  // namespace
-
-Vec2f mapVertexTexCoord(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal,
-                        const Vec2f* texCoord) {
-  if (state.kind >= MappingKind::Planar) return mapSolidTexCoord(state, solidVertex(state, position, normal));
-  if (state.hasPlane) {
-    const Vec3f d = position - state.plane.origin;
-    return transformUv(state, dot(state.plane.uAxis, d), dot(state.plane.vAxis, d));
-  }
-  if (state.kind & MappingKind::FacePlane) return mapOnFace(state, position, normal);
-  const Vec2f uv = texCoord && !(state.kind & MappingKind::ElementPlane) ? *texCoord : inElement(state, position);
-  return transformUv(state, uv.x, uv.y);
 }
 
 Vec2f transformUv(const TextureMappingState& state, double u, double v) {

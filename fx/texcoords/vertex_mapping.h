@@ -7,6 +7,8 @@
 // `texCoord` is the vertex's own, or null.
 Vec2f mapVertexTexCoord(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal,
                         const Vec2f* texCoord);
+// The same under FacePlane.
+Vec2f mapOnFace(const TextureMappingState& state, Vec3f position, Vec3f normal);
 // The last step of every mapping.
 Vec2f transformUv(const TextureMappingState& state, double u, double v);
 
