@@ -290,10 +290,11 @@ uint64_t entriesBelow(const EntryBoxes& boxes, const Vec3f& along, float limit) 
 
 // How far its lines and edges reach beside their middle, in pixels. The view may highlight some.
 float halfWidthOf(const EntryGroup& group, const RDRenderState& view) {
-  const bool highlights = view.highlightSymbology && view.highlightMerge & merge::Width;
-  const int32_t lines = std::max({group.width, highlights ? view.highlightSymbology->width : 0, 1});
-  const float least = group.worldHalfWidth > 0 ? leastHalfWidth(view) : 0;
-  return std::max({view.lineScale * float(lines), float(view.edge.width) / 2, least});
+  int32_t lines = std::max(group.width, 1);
+  if (view.highlightSymbology && view.highlightMerge & merge::Width)
+    lines = std::max(lines, view.highlightSymbology->width);
+  const float width = std::max(view.lineScale * float(lines), float(view.edge.width) / 2);
+  return group.worldHalfWidth > 0 ? std::max(width, leastHalfWidth(view)) : width;
 }
 
 // The box of a group as a range that is placed, with what lifts its flat elements.
@@ -312,7 +313,7 @@ uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   if (!group.bounded || !view.rangeCulling) return all;
   prepareElement(context, group.clipSet, nullptr);
-  const Mat3d &turn = context.placement.rotationD, axes = transposed(turn);
+  const Mat3d& turn = context.placement.rotationD;
   const Vec3d centre = turn * group.centre + context.placement.translation, &half = group.half;
   const double lift = std::abs(group.clipSet->depthOffset);  // of what is flat
 
@@ -323,7 +324,7 @@ uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
   const double rounding = 4e-6 * (dot(magnitudes(centre), {1, 1, 1}) + 2 * length(half) + lift);
   uint64_t seen = all;
   for (const Plane& plane : view.planes) {
-    const Vec3d normal = to<double>(plane.normal), along = axes * normal;
+    const Vec3d normal = to<double>(plane.normal), along = transposed(turn) * normal;
     const double middle = dot(normal, centre - to<double>(plane.point)), reach = dot(magnitudes(along), half);
     const double beside = -(line + rounding + std::abs(along.z) * lift);
     if (middle + reach < beside) return 0;
