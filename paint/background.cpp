@@ -170,7 +170,8 @@ void setOverlay(RDView& view) {
   RDDrawContext& context = view.drawContext;
   RDWindowContext* const window = windowOf(&view);
   flushImmediateElement(view);
-  paintDeferredPasses(openPaintOf(view), true);
+  // What a stopped paint has left comes at its end.
+  if (const PaintWalk& walk = walkOf(view); walk.begun == walk.done) paintDeferredPasses(openPaintOf(view), true);
   if (!(view.asked & paint::Overlay)) ++context.overlayLevel;
   view.asked |= paint::Overlay;
   setUpLights(openPaintOf(view));

@@ -110,6 +110,23 @@ TEST(Passes, TextLeavesLinesWholeThatItCovers) {
   EXPECT_TRUE(samePicture(scene.picture(), smooth));
 }
 
+TEST(Passes, OfAStoppedPaintWaitWhileTheHostDrawsOverIt) {
+  Scene scene;
+  look(scene.view, 0);
+  rd_viewSmooth(scene.view, 0, 0);
+  scene.square(halfRed, 10, 10, 20, 5);
+  for (const double x : {15.0, 40.0}) scene.square(blue, x, 15);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture whole = scene.picture();
+  ASSERT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, 1, 0), 100);
+  rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1);
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0), rdi_overlay(scene.view), rdi_endPaint(scene.view);
+  rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_TRUE(samePicture(scene.picture(), whole));
+}
+
 TEST(Passes, ReachHighlightedElementsOnTop) {
   Scene scene;
   const float bright[] = {0, 1, 0};
