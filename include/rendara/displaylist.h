@@ -57,7 +57,8 @@ RD_API void rd_setSubElemMatSymb(RDElement* element, uintptr_t key, const RDMatS
    whole element. Returns whether anything changed. */
 RD_API int32_t rd_highlightElement(RDElement* element, int32_t on);
 /* How wireframe display shows the shapes of an element, and its meshes that were added with `wire_mode`: with the first
-   argument alone their edges, with the second alone their faces, else faces, which flag 1 of the display outlines. */
+   argument alone their edges, with the second alone their faces, else faces, which flag 1 of the display outlines. Amid
+   a paint, also a stopped one, it holds from the next assignment on. */
 RD_API void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int32_t no_visible_edges);
 /* Deletes an element, also from views. */
 RD_API void rd_deleteElement(RDElement* element);

@@ -332,7 +332,7 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
                                    RDExportRaster raster);
 
 /* Step-wise painting: the frame stays open for immediate drawing until rdi_endPaint. So a rubber band is drawn:
-     rd_copyBuffer(view, 8, 4, 0, 0, 1);      once: saves the picture
+     rd_copyBuffer(view, 8, 4, 0, 0, 1);      once, after rd_paintLast: saves the picture
      rd_copyBuffer(view, 4, 8, 0, 0, 1);      for each movement: the picture without the band
      rdi_beginPaint(view, 9, 0, 0, 0);
      rdi_overlay(view);                       over everything, in smooth display
