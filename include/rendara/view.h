@@ -305,7 +305,7 @@ typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, u
                                   int32_t material_id);
 /* A string: for each character its code, 0 where the font has no glyph, its position, and the directions in which the
    glyph's x and y units run, each two floats. `string` is the text of rd_addUnicodeString, else null. Returns 0, or
-   anything else to have it as paths, as strings come that a clip cuts. */
+   anything else to have it as paths, as strings come that a clip, the front or the back of the view cuts. */
 typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
                                 const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                 int32_t id);

@@ -177,12 +177,16 @@ bool isAway(const RDDrawContext& context, const Text& text, size_t i, const View
   return isOutsideView(*context.renderState, corners, margin);
 }
 
-// Whether the clip of the element cuts nothing off.
+// Whether neither the clip of the element nor the front or the back of the view cuts anything off.
 bool isWhole(const RDDrawContext& context, const Text& text) {
-  if (!context.displayContext->clipPathMode()) return true;
+  const ViewDefinition& view = context.renderState->def;
+  const bool hasClip = context.displayContext->clipPathMode();
   for (size_t i = 0; i < text.count; ++i) {
     std::array<Vec3f, 4> corners = text.cornersOf(i);
     for (Vec3f& p : corners) p = context.placement.toView(p);
+    if (!std::ranges::all_of(corners, [&](const Vec3f& p) { return -p.z >= view.near && -p.z <= view.far; }))
+      return false;
+    if (!hasClip) continue;
     const auto isInside = [&](const ClipPlane* plane) {
       return std::ranges::all_of(corners, [&](const Vec3f& p) { return plane->distance(to<double>(p)) >= 0; });
     };

@@ -596,6 +596,32 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
   }
 }
 
+// A host would put them upside down into the sky.
+TEST(Text, WithCharactersBehindTheEyeIsExportedAsPaths) {
+  const double eye[] = {0, 0, 5}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1};
+  for (const double last : {20, -20}) {
+    TextView view;
+    exported = {};
+    view.glyph(65, ring, 1);
+    rd_defineCamera(view.view, eye, ahead, up, -5, 5, -3, 3, 1, 1000, 5, 1);
+    view.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) {
+      const uint16_t codes[] = {65, 65, 65};
+      const double places[] = {0, 60, 0, 0, 40, 0, 0, last, 0}, x[] = {3, 0, 0}, y[] = {0, 3, 0};
+      rd_addTextString(e, 1, 3, 0, codes, places, x, y, nullptr);
+    });
+    rd_assignPlot(view.view, 100, 60, 0, 0, 0, 0, 0, 0, 1, 100, 60, nullptr);
+    rd_paintExportPlot2(
+        view.view, 0, nullptr, nullptr, nullptr, nullptr,
+        [](int32_t n, const uint8_t* ops, const float*, int32_t) { exported.areas += std::count(ops, ops + n, 'h'); },
+        nullptr, nullptr,
+        [](int32_t, const uint16_t*, int32_t, const uint16_t*, const float*, const float*, const float*, const uint8_t*,
+           int32_t) { return ++exported.strings, 0; },
+        nullptr, nullptr);
+    EXPECT_EQ(exported.strings, last > 0 ? 1 : 0);
+    EXPECT_EQ(exported.areas, last > 0 ? 0 : 2);
+  }
+}
+
 TEST(Text, BadInputAddsNothing) {
   TextView view;
   const double nan[] = {NAN, 0, 0}, zero[] = {0, 0, 0}, x[] = {9, 0, 0}, y[] = {0, -9, 0};
