@@ -108,15 +108,23 @@ ShadowSink::ShadowSink() = default;
 ShadowSink::~ShadowSink() = default;
 
 // The shadow of a smooth surface on itself begins where the light has faded, or its border would follow the faces:
-// those that still have light at a corner are told, with their normal on the side that is seen.
+// those that still have light at a corner are told, with their normal on the side that is seen. Where that side is
+// hollow along the rays, as within a tank, the light does not fade: what turns towards it there lies in the shadow.
 void ShadowSink::addSurface(ShadowVolume::Face& face, const Vec3f* const (&normals)[4]) const {
   for (size_t i = 0; i < face.count; ++i) face.surface += *normals[i];
   const Vec3f& place = *face.corners[0];
   const bool back = (context_->renderState->def.perspective ? -dot(face.surface, place) : face.surface.z) < 0;
+  const auto rayAt = [this](const Vec3f& p) { return light.hasPosition ? p - light.position : light.direction; };
+  const Vec3f seen = back ? -face.surface : face.surface, way = rayAt(place);
+  bool lit = false;
+  float turn = 0, turns = 0, alongs = 0;  // how the seen side turns away from the light along the rays
   for (size_t i = 0; i < face.count; ++i) {
-    const float away = dot(*normals[i], light.hasPosition ? *face.corners[i] - light.position : light.direction);
-    if (back ? away > 0 : away < 0) face.fading = back ? -face.surface : face.surface;
+    const float away = dot(*normals[i], rayAt(*face.corners[i])) * (back ? -1.0f : 1.0f),
+                along = dot(*face.corners[i] - place, way);
+    lit |= away < 0;
+    turn += away * along, turns += away, alongs += along;
   }
+  if (lit && turn * float(face.count) > turns * alongs) face.fading = seen;
 }
 
 void ShadowSink::faces(const FaceSet& set) {
