@@ -65,7 +65,7 @@ float PatchCells<P>::longestOfStrip(const Patch<P>& patch, bool inside) const {
   // In about one depth each end is divided as its neighbours are there, or gaps would open.
   constexpr float deep = 2;
   if (farthest.z + view_.origin.z > deep * (nearest.z + view_.origin.z)) return 2;
-  const float z = seenDepth(nearest + view_.origin, c[1] - c[0], c[2] - c[0]);
+  const float z = view_.seenDepth(nearest + view_.origin, c[1] - c[0], c[2] - c[0]);
   const float error = patch.bend({1, 1}).error(patch.n == 1 ? Vec2f{0, 1} : Vec2f{1, 0});
   const float tolerance = std::sqrt(view_.squaredTolerance(z, flatness));
   constexpr float narrowest = 1.0f / (1 << SurfaceView::stripHalvings);
@@ -313,7 +313,7 @@ bool PatchCells<P>::isFlat(const P* net, const std::array<Corner, 4>& corners) c
   const Vec3f across = cross(p10 - p00 + (p11 - p01), p01 - p00 + (p11 - p10)) * 0.5f;
   const float area2 = dot(across, across), l1 = dot(d1, d1), l2 = dot(d2, d2);
   const float tolerance =
-      view_.squaredTolerance(seenDepth(centre + view_.origin, d1, d2), isAtContour(corners) ? 1 : flatness);
+      view_.squaredTolerance(view_.seenDepth(centre + view_.origin, d1, d2), isAtContour(corners) ? 1 : flatness);
   const Vec3f along = l1 > l2 ? d1 : d2;
   const float length2 = std::max(l1, l2);
   for (size_t i = 0; i <= last; ++i) {
@@ -338,8 +338,8 @@ void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known, fl
   Vec3f nearest = c[0].vertex->position;
   for (const Corner& corner : c)
     if (corner.vertex->position.z > nearest.z) nearest = corner.vertex->position;
-  const float z =
-      seenDepth(nearest, c[1].vertex->position - c[0].vertex->position, c[2].vertex->position - c[0].vertex->position);
+  const float z = view_.seenDepth(nearest, c[1].vertex->position - c[0].vertex->position,
+                                  c[2].vertex->position - c[0].vertex->position);
   const float tolerance = view_.squaredTolerance(z, flatness);
   const bool bulges = sag > tolerance;
   const auto isFlat = [&] {
@@ -382,8 +382,9 @@ size_t PatchCells<P>::bentUnseen(const std::array<Corner, 3>& c, const Bend& ben
   for (size_t k = 0; k < 3; ++k) {
     const Corner &from = c[k], &to = c[(k + 1) % 3];
     const float error = bend.error({std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)});
-    const float z = std::max(from.vertex->position.z, to.vertex->position.z);
-    if (!(error > worst) || error * error <= view_.squaredTolerance(z)) continue;
+    const Vec3f p = from.vertex->position, q = to.vertex->position;
+    if (!(error > worst) || error * error <= view_.squaredTolerance(view_.seenDepth(p.z > q.z ? p : q, q - p)))
+      continue;
     const size_t degree = patch_.curveBetween(from.uv, to.uv, curve.data());
     if (view_.placeOf(curve.data(), degree + 1) == SurfaceView::Place::Outside) most = k, worst = error;
   }

@@ -7,6 +7,8 @@
 #include "base/clip_params.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
+#include "draw/project.h"
+#include "draw/rdfx.h"
 
 namespace {
 
@@ -61,6 +63,7 @@ SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
       return positive && negative ? Place::Outside : Place::Crossing;
     }
   if (context_.insideView) return Place::Inside;
+  if (onlyCasts) return mayDarken(points, count) ? Place::Crossing : Place::Outside;
   uint32_t all = 0x3F, any = 0, codes[2];
   float distances[2][6];
   for (size_t i = 0; i < count; ++i) {
@@ -73,19 +76,36 @@ SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
   return all ? Place::Outside : any ? Place::Crossing : Place::Inside;
 }
 
+// Whether a shadow of what lies between these points can fall on something that is seen.
+template <class P>
+bool SurfaceView::mayDarken(const P* points, size_t count) const {
+  const Vec3f first = place(points[0]) + origin;
+  FloatBox box{first, first};
+  for (size_t i = 1; i < count; ++i) box.add(place(points[i]) + origin);
+  Vec3f corners[8];
+  for (size_t i = 0; i < 8; ++i)
+    corners[i] = {(i & 1 ? box.max : box.min).x, (i & 2 ? box.max : box.min).y, (i & 4 ? box.max : box.min).z};
+  return context_.fx->testCasterBox(corners);
+}
+
 template SurfaceView::Place SurfaceView::placeOf(const Vec3f*, size_t) const;
 template SurfaceView::Place SurfaceView::placeOf(const WeightedPoint*, size_t) const;
 
-// In the widest views the corners are seen at half their distance from the eye.
-float seenDepth(Vec3f middle, Vec3f chord) {
+// In the widest views the corners are seen at half their distance from the eye. What only casts shadows may lie beside
+// the eye, and yet its line or plane pass near it.
+float SurfaceView::depthAt(Vec3f p, float distance) const {
+  return std::min(p.z, -(onlyCasts ? std::max(distance, length(p)) : distance) / 2);
+}
+
+float SurfaceView::seenDepth(Vec3f middle, Vec3f chord) const {
   const float length2 = dot(chord, chord), along = dot(middle, chord);
   const float distance2 = dot(middle, middle) - (length2 > 0 ? along * along / length2 : 0);
-  return std::min(middle.z, -std::sqrt(std::max(distance2, 0.0f)) / 2);
+  return depthAt(middle, std::sqrt(std::max(distance2, 0.0f)));
 }
-float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB) {
+float SurfaceView::seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB) const {
   const Vec3f across = cross(sideA, sideB);
   const float area2 = dot(across, across);
-  return area2 > 0 ? std::min(point.z, -std::fabs(dot(across, point)) / std::sqrt(area2) / 2) : point.z;
+  return area2 > 0 ? depthAt(point, std::fabs(dot(across, point)) / std::sqrt(area2)) : point.z;
 }
 
 template <class P>

@@ -42,6 +42,10 @@ class SurfaceView {
 
   // The square of a number of half pixels at a depth.
   float squaredTolerance(float z, float halfPixels = 1) const;
+  // The z at which a line is seen at the nearest, given a point on it and its direction, and the same of a plane with
+  // two: what passes the eye is nowhere nearer than they are.
+  float seenDepth(Vec3f middle, Vec3f chord) const;
+  float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB) const;
   // How many pixels a face with these corners covers, of those in the view.
   float pixelsWithin(Vec3f a, Vec3f b, Vec3f c, Vec3f d) const;
   // From a point in view coordinates.
@@ -66,14 +70,13 @@ class SurfaceView {
   const bool perspective;
 
  private:
+  float depthAt(Vec3f p, float distance) const;
+  template <class P>
+  bool mayDarken(const P* points, size_t count) const;
+
   const RDDrawContext& context_;
   const ViewMargin margin_;  // edges in it are seen in a part of their width
 };
-
-// The z at which a line is seen at the nearest, given a point on it and its direction, and the same of a plane with
-// two: what passes the eye is nowhere nearer than they are.
-float seenDepth(Vec3f middle, Vec3f chord);
-float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB);
 
 template <class At>
 bool SurfaceView::isStraight(size_t n, At at, Vec3f from) const {

@@ -14,7 +14,8 @@ size_t KeptSurfaces::Hash::operator()(const Key& key) const {
 
 KeptSurface* KeptSurfaces::placeFor(RDDrawContext& context, const SurfaceNet& net, SurfaceParts& parts) {
   constexpr size_t most = 1 << 21;  // vertices: some 250 MB with their faces
-  const bool stays = net.textureRows, textured = context.fillTexture && parts.faces;
+  const bool castsInPart = context.shadowPass == ShadowPass::Volume && !context.insideView;
+  const bool stays = net.textureRows && !castsInPart, textured = context.fillTexture && parts.faces;
   if (!stays) return nullptr;
   if (context.drawsAgain && !context.keptSurfaces) context.keptSurfaces = std::make_shared<KeptSurfaces>();
   if (!context.keptSurfaces) return nullptr;

@@ -5,6 +5,7 @@
 #include <map>
 #include <tuple>
 
+#include "base/clip_params.h"
 #include "base/restore.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
@@ -256,6 +257,15 @@ void SurfaceDrawer<P>::drawTrimmed(const PatchTrim& trim) {
   trims_.draw(trim, {isLine, edge});
 }
 
+bool liesInView(const RDDrawContext& context, const SurfaceNet& net) {
+  const Placement& placement = context.placement;
+  const Vec3f origin = to<float>(placement.rotationD * net.origin + placement.originView);
+  float distances[6];
+  return std::all_of(net.points, net.points + net.count[0] * net.count[1], [&](const Vec3f& p) {
+    return viewBoxOutcode(context.renderState->planes, placement.rotation * p + origin, distances) == 0;
+  });
+}
+
 }  // namespace
 
 SurfaceBudget::SurfaceBudget(const RDDrawContext& context) {
@@ -287,6 +297,10 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& b
   if (wireframe) fx.setMeshFlag(true);
   if (parts.hiddenEdges) fx.setShadingParams(true, parts.faces);
 
+  // What reaches beyond the view may be far too large for it to be fine all over: it is divided for each light, where
+  // its shadow can be seen.
+  const bool castsInPart = context.shadowPass == ShadowPass::Volume && !liesInView(context, net);
+  const Restore inside(context.insideView, context.insideView && !castsInPart);
   const DrawMemory memory(context.drawMemory);
   if (net.facets && net.trims.empty()) return drawFacets(context, net, parts, *memory);
   TextureRows texture;

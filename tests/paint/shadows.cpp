@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <random>
@@ -413,6 +414,56 @@ TEST(Shadows, OfASphereAreRound) {
       if (std::abs(away - r) < 1.2) continue;
       ASSERT_EQ(picture.at(column, row) != picture.at(239, 119), away < r) << column << ' ' << row;
     }
+}
+
+// Also where the view shows a small part of its border, far from the sphere.
+TEST(Shadows, OfASphereAreRoundFromNear) {
+  constexpr double r = 10;
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {0, 0, 0}, aslant[] = {1, 0, -1};
+  const double floor[] = {-50, -50, -r, 50, -50, -r, 50, 50, -r, -50, 50, -r};
+  const float bright[] = {0.7f, 0.7f, 0.7f};
+  const double tip = r + r * std::sqrt(2), eye[] = {tip, 0, 20}, down[] = {0, 0, -1};
+  for (const int perspective : {0, 1})
+    for (const double half : {1.0, 0.1}) {
+      BoundView scene(200, 200);
+      rd_viewPhong(scene.view, 0, 0);
+      rd_addSolarLight(scene.view, bright, aslant);
+      const RDMatSymb* const grey = rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0);
+      scene.element(grey, [&](RDElement* e) { rd_addShape(e, 4, floor, 1); });
+      scene.element(grey, [&](RDElement* e) { rd_addSphere(e, x, y, centre, r, nullptr, nullptr); });
+      rd_defineCamera(scene.view, eye, down, y, -half, half, -half, half, 1, 40, 20 + r, perspective);
+      const Picture picture = scene.paint();
+      const auto light = [&](int i) { return int(picture.pixels[size_t(i)] & 0xFF); };
+      const int dusk = (light(100 * 200) + light(100 * 200 + 199)) / 2;
+      int wrong = 0;
+      for (int i = 0; i < 200 * 200; ++i) {
+        const double px = tip + half * ((i % 200 + 0.5) / 100 - 1), py = half * (1 - (i / 200 + 0.5) / 100),
+                     away = std::hypot((px - r) / std::sqrt(2), py) - r;
+        wrong += std::abs(away) > 0.03 * half && (light(i) > dusk) != (away > 0);
+      }
+      EXPECT_EQ(wrong, 0) << perspective << ' ' << half;
+    }
+}
+
+// Whichever way one looks within a closed tank.
+TEST(Shadows, FillAClosedSphere) {
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {0, 0, 0}, along[] = {0.3, 0.5, -1}, eye[] = {5, 0, 0};
+  const float red[] = {1, 0, 0}, blue[] = {0, 0, 0.3f};
+  BoundView scene(200, 150);
+  rd_viewPhong(scene.view, 0, 0);
+  rd_addSolarLight(scene.view, red, along), rd_addAmbientLight(scene.view, blue);
+  scene.element(rd_defineMatSymb(0xFFFFFF, 0xFFFFFF, 1, 0),
+                [&](RDElement* e) { rd_addSphere(e, x, y, centre, 10, nullptr, nullptr); });
+  size_t lit = 0;
+  for (const double wide : {0.3, 0.6, 1.0, 1.5})
+    for (int i = 0; i < 12; ++i) {
+      const double a = i * 2.1, b = i * 0.25 - 1.4,
+                   ahead[] = {std::cos(a) * std::cos(b), std::sin(a) * std::cos(b), std::sin(b)}, up[] = {0.1, 0.2, 1};
+      rd_defineCamera(scene.view, eye, ahead, up, -wide, wide, -0.75 * wide, 0.75 * wide, 0.05, 100, 1, 1);
+      const Picture picture = scene.paint();
+      lit += size_t(std::ranges::count_if(picture.pixels, [](uint32_t c) { return (c >> 16 & 0xFF) > 20; }));
+    }
+  EXPECT_LT(lit, 500u);  // of 1.4 million, where light would graze a face
 }
 
 // The marks that keep a view to its place stay while volumes are counted.
