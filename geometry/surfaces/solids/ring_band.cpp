@@ -38,7 +38,9 @@ uint32_t sidesBeyond(const RDDrawContext& context, Vec3f centre, Vec3f a, Vec3f 
   uint32_t sides = 0;
   for (uint32_t k = 0; k < 6; ++k) {
     const Vec3f n = to<float>(view.planes[k].normal);
-    const float reach = std::hypot(dot(a, n), dot(b, n), dot(c, n));
+    const float none = margin.at(k, Vec3f());  // the margin, too, is another one on the way to the border
+    const auto along = [&](Vec3f v) { return dot(v, n) + margin.at(k, v) - none; };
+    const float reach = std::hypot(along(a), along(b), along(c));
     if (viewBoxDistance(view.planes, k, centre, margin) + reach < 0) sides |= 1u << k;
   }
   return sides;

@@ -293,6 +293,22 @@ TEST(Torus, IsShearedWithItsElement) {
   }
 }
 
+// Whichever way one looks in a tunnel, its walls are all around.
+TEST(Torus, HasNoHolesFromWithin) {
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, profile[] = {20, 0, 0}, middle[] = {0, 0, 0};
+  BoundView view(200, 150);
+  rd_viewSmooth(view.view, 0, 32);
+  view.element(rd_defineMatSymb(0, 0x80C0F0, 1, 0),
+               [&](RDElement* e) { rd_addTorus(e, x, z, profile, 5, 5, x, y, middle, 20, 20, z, 2 * M_PI, 0); });
+  const double eye[] = {21, 0, 2};
+  for (int i = 0; i < 200; ++i) {
+    const double a = i * 2.4, b = std::asin((i + 0.5) / 100 - 1), up[] = {0.3, 0.5, 0.8},
+                 ahead[] = {std::cos(a) * std::cos(b), std::sin(a) * std::cos(b), std::sin(b)};
+    rd_defineCamera(view.view, eye, ahead, up, -2, 2, -1.5, 1.5, 0.02, 100, 1, 1);
+    EXPECT_EQ(std::ranges::count(view.paint().pixels, 0xFFFFFFu), 0) << i;
+  }
+}
+
 // Where a part of it lies outside the view, no line shows where the rest ends.
 TEST(Torus, HasNoLinesWhereItLeavesTheView) {
   for (const bool clipped : {false, true}) {
