@@ -40,6 +40,7 @@ bool Core::start(const Adapter& adapter) {
   device->CheckFeatureSupport(D3D11_FEATURE_D3D11_OPTIONS, &options, sizeof options);
   recordsGrow = options.MapNoOverwriteOnDynamicBufferSRV;
   copiesDepth = adapter.featureLevel > 100;
+  copiesParts = copiesDepth && adapter.software;
   compilesAhead = !adapter.software;
   device->GetImmediateContext(context.out());
   return works();

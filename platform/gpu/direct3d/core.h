@@ -18,6 +18,7 @@ struct Core {
   uint32_t targetCount = 4;
   bool recordsGrow = false;   // what shaders read may be added to a buffer that draws are reading
   bool copiesDepth = true;    // cards of level 10.0 can only draw it
+  bool copiesParts = false;   // of it, in four steps: only a driver that is a program draws for longer
   bool compilesAhead = true;  // a driver that is a program only takes memory for it
 
   uint64_t submitted = 0, through = 0;

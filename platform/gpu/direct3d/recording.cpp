@@ -106,13 +106,14 @@ bool Recording::copy(Texture& to, int32_t x, int32_t y, Part toPart, Texture& fr
   return true;
 }
 
-// Direct3D copies depths only whole, between textures of one size. Parts are drawn.
+// Direct3D copies depth targets only whole, between textures of one size. Most parts are drawn.
 bool Recording::copyDepth(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area) {
   if (core_.copiesDepth && isWhole(to, area) && isWhole(from, area)) {
     core_.context->CopySubresourceRegion(to.texture.get(), 0, 0, 0, 0, from.texture.get(), 0, nullptr);
     to.marked = from.marked;
     return true;
   }
+  if (core_.copiesParts && copyByTwins(to, x, y, from, area)) return true;
   Draw draw;
   draw.targets.depth = &to;
   draw.textures[0].texture = &from;
@@ -129,6 +130,24 @@ bool Recording::copyDepth(Texture& to, int32_t x, int32_t y, Texture& from, cons
     draw.depth.writeMask = uint8_t(bit), constants[2] = bit;
     if (!drawOwn(CopyStencil, draw, place, constants)) return false;
   }
+  return true;
+}
+
+// False for a part that is drawn sooner than all is copied, and without the memory for twins.
+bool Recording::copyByTwins(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area) {
+  if (4 * int64_t(area.width) * area.height < int64_t(to.info.width) * to.info.height) return false;
+  for (Texture* const each : {&from, &to}) {
+    TextureInfo info = each->info;
+    info.target = false;
+    if (!each->twin) each->twin = textures_.make(info);
+    if (!each->twin) return false;
+    core_.context->CopyResource(each->twin->texture.get(), each->texture.get());
+  }
+  const D3D11_BOX box = boxOf(area);
+  core_.context->CopySubresourceRegion(to.twin->texture.get(), 0, UINT(x), UINT(y), 0, from.twin->texture.get(), 0,
+                                       &box);
+  core_.context->CopyResource(to.texture.get(), to.twin->texture.get());
+  to.marked |= from.marked;
   return true;
 }
 

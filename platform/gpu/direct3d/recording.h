@@ -104,6 +104,7 @@ class Recording {
   // One that covers an area of the targets.
   bool drawOwn(Own kind, Draw draw, const Area& area, const std::array<uint32_t, 4>& constants);
   bool copyDepth(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area);
+  bool copyByTwins(Texture& to, int32_t x, int32_t y, Texture& from, const Area& area);
 };
 
 }  // namespace gpu

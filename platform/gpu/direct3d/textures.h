@@ -30,6 +30,7 @@ class Texture {
   bool mixes = false;                // its texels can be mixed
   std::optional<Clearing> clearing;  // that waits
   uint8_t marked = 0;                // the bits that its stencil may hold
+  TextureRef twin;                   // of a depth target, but none itself: parts of it can be copied
 
   bool isDepth() const { return info.format == Format::DepthStencil; }
   UINT place(Part part) const { return UINT(part.level + part.slice * info.levels); }

@@ -52,12 +52,13 @@ TEST_F(GpuTest, DepthIsClearedCopiedAndReadInBothPrecisions) {
 TEST_F(GpuTest, MarksInTheStencilAreCopiedWithTheDepth) {
   const TextureRef copy = target(Format::DepthStencil);
   Draw left = shape(rectangle(-1, -1, 0, 1, red)), right = shape(rectangle(0, -1, 1, 1, red));
-  left.depth = {.stencil = true, .front = {.pass = StencilOp::Replace}, .reference = 5};
+  left.depth = {.write = true, .stencil = true, .front = {.pass = StencilOp::Replace}, .reference = 5};
   right.depth = {.stencil = true, .front = {.pass = StencilOp::Increment}};
   EXPECT_TRUE(device->draw(left) && device->draw(right));
   EXPECT_TRUE(device->copy(*copy, 0, 0, *depth, whole));
-  EXPECT_TRUE(device->copy(*copy, 1, 0, *depth, {5, 0, 6, size}));
-  std::string marks;
+  EXPECT_TRUE(device->copy(*copy, 1, 0, *depth, {7, 0, 3, size}));
+  EXPECT_TRUE(device->copy(*copy, 8, 0, *depth, {5, 0, 6, size}));  // large parts may go another way
+  std::string marks, depths;
   for (const uint8_t mark : {1, 4, 5}) {
     Draw seen = shape(rectangle(-1, -1, 1, 1, {0, 0, 0, float(mark) / 255}));
     seen.targets.depth = copy.get();
@@ -66,7 +67,9 @@ TEST_F(GpuTest, MarksInTheStencilAreCopiedWithTheDepth) {
   }
   const std::vector<uint32_t> read = pixels(*colour);
   for (size_t x = 0; x < size; ++x) marks += char('0' + (read[x] >> 24));
-  EXPECT_EQ(marks, "5555111511111111");
+  EXPECT_EQ(marks, "5511555555511111");
+  for (const float each : pixels<float>(*copy)) depths += each ? '5' : '1';
+  EXPECT_EQ(depths.substr(0, size), marks);
 }
 
 // All of a picture is cleared when the GPU first needs it, whoever asks for it then.

@@ -1,4 +1,5 @@
-// Direct3D copies depths only whole, and on old cards not at all: the rest has to be drawn, which takes longer.
+// Direct3D copies depths only whole, and on old cards not at all. The rest is drawn, or where the driver is a program,
+// which draws slowly, copied in several steps.
 #include "tests/platform/gpu/fixture.h"
 
 // Last, for its macros are plain words.
@@ -14,7 +15,7 @@ void STDMETHODCALLTYPE countDraw(ID3D11DeviceContext* context, UINT count, UINT 
   ++draws, drawNow(context, count, first);
 }
 
-TEST_F(GpuTest, DepthsAreDrawnOnlyWhereTheyCannotBeCopied) {
+TEST_F(GpuTest, DepthsAreDrawnOnlyWhereCopiesAreMissingOrSlower) {
   Ref<ID3D11Device> any;
   Ref<ID3D11DeviceContext> context;
   anySwapChain()->GetDevice(__uuidof(ID3D11Device), reinterpret_cast<void**>(any.out()));
@@ -22,9 +23,15 @@ TEST_F(GpuTest, DepthsAreDrawnOnlyWhereTheyCannotBeCopied) {
   const Instead<DrawCall> watched(context.get(), 13, countDraw);
   drawNow = watched.original;
 
-  for (const int32_t level : {100, 101}) {
+  struct Case {
+    int32_t level;
+    bool isProgram;
+    int forAll, forPart;
+  };
+  for (const auto& [level, isProgram, forAll, forPart] :
+       {Case{100, true, 1, 1}, {101, false, 0, 1}, {101, true, 0, 0}}) {
     Adapter adapter = adapters(true).back();
-    adapter.featureLevel = level;
+    adapter.featureLevel = level, adapter.software = isProgram;
     start(adapter);
     const TextureRef copy = target(Format::DepthStencil);
     const auto drawsFor = [&](const Area& area) {
@@ -33,13 +40,20 @@ TEST_F(GpuTest, DepthsAreDrawnOnlyWhereTheyCannotBeCopied) {
       return draws;
     };
     const Area part{0, 0, size / 2, size};
-    EXPECT_EQ(drawsFor(whole), level == 100 ? 1 : 0);
-    EXPECT_EQ(drawsFor(part), 1);
+    EXPECT_EQ(drawsFor(whole), forAll);
+    EXPECT_EQ(drawsFor({0, 0, 1, size}), 1);
+    EXPECT_EQ(drawsFor(part), forPart);
     Draw mark = shape(rectangle(-1, -1, 1, 1, red));
     mark.depth = {.stencil = true, .front = {.pass = StencilOp::Replace}, .reference = 5};
     EXPECT_TRUE(device->draw(mark));
-    EXPECT_EQ(drawsFor(part), 3) << "one more for each bit that is marked";
+    EXPECT_EQ(drawsFor(part), 3 * forPart) << "one more for each bit that is marked";
   }
+  const TextureInfo large{Format::DepthStencil, 2048, 2048, 1, 0, true};  // 32 MB
+  const TextureRef from = device->texture(large), to = device->texture(large);
+  device->limitMemory(100 << 20);
+  draws = 0;
+  EXPECT_TRUE(device->copy(*to, 1, 0, *from, {0, 0, 2047, 2048}));
+  EXPECT_EQ(draws, 1) << "without the memory for several steps";
 }
 
 }  // namespace
