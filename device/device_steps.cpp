@@ -73,10 +73,10 @@ void DeviceGlib::beginSteps() {
 void DeviceGlib::paintSteps() {
   for (Step& part : std::exchange(parts_, {}))
     if (!part.empty()) place(part);
-  const bool follow = stepsFollow();
   std::vector<Step> steps = steps_.take();
-  if (follow) provide(Need::Lines);
+  bool follow = false;  // the last ones keep their order with lines
   for (Step& step : steps) {
+    if (follow == step.underLines) provide(Need::Lines), follow = !follow;
     if (!step.underLines) {
       step.faces.empty() ? lines_.strokesFor(step.kind, device::LineTest::ByDepth).append(step.strokes)
                          : paintFaces(step.kind, step.faces);

@@ -49,6 +49,17 @@ static const Scene windowGrid{"edges before a grid", few, [](Stage& s) {
                                 rd_paintFrame(v, 9, nullptr, nullptr);
                                 s.show(v);
                               }};
+// Which lies below all, though its lines come in their turn, and a slanting area together with its outline.
+static const Scene gridOfPlan{"a roof in a sorted plan before a grid", few, [](Stage& s) {
+                                RDView* const v = s.flat();
+                                rd_setDispListAttributes(v, 1);
+                                rd_viewWireframe(v, 0, edges);
+                                const double corner[] = {10, 10}, opposite[] = {35, 30};
+                                rd_windowGrid(v, 1, corner, opposite, nullptr, nullptr);
+                                const RDMatSymb* const outlined = rd_defineMatSymb(0xFF0000, 0x00FF00, 3, 0);
+                                s.shape(v, outlined, {100, 100, 0, 500, 100, 0, 500, 240, 8, 100, 240, 8});
+                                s.show(v);
+                              }};
 static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  RDView* const v = s.solid();
                                  rd_viewRasterHLine(v, 0, edges);

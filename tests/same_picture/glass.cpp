@@ -159,3 +159,15 @@ static const Scene crossedLines{
       s.line(v, narrow, {20, 195, 5, 420, 243, 5, 500, 400, 5});
       s.show(v);
     }};
+
+// Its turn comes between those of the two areas.
+static const Scene lineBelowGlass{
+    "a clear line between a roof and glass in a plan", {.levels = 4}, [](Stage& s) {
+      RDView* const v = s.flat();
+      const auto area = [&](const RDMatSymb* symbology, double x, double z) {
+        s.shape(v, symbology, {x, 50, z, x + 230, 50, z, x + 230, 400, z + 3, x, 400, z + 3});
+      };
+      area(s.redGlass, 220, 4), area(s.grey, 190, -8);
+      s.line(v, rd_defineMatSymb(0x60FF0000, 0, 1, 0), {50, 200, -3, 600, 200, -3});
+      s.show(v);
+    }};
