@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr float same = 1e-6f;  // knots closer than this are one
+// Of so many knots those are one that lie closer than this. Millions lie close, and yet apart.
+float sameOf(size_t knots) { return std::min(1e-6f, 0.5f / float(knots)); }
 
 // The values beyond both ends repeat those inside, a period away.
 void extendPeriodically(Knots& knots) {
@@ -28,9 +29,10 @@ void dropLastSpan(Knots& knots) {
 
 // Whether the curve is apart from its own start or end, which a knot does that stands there more often than the degree.
 bool isTorn(const Knots& knots, size_t d) {
+  const float same = sameOf(knots.values.size());
   const auto often = [&](size_t knot) {
     const auto [first, last] = std::equal_range(knots.values.begin(), knots.values.end(), knots.values[knot],
-                                                [](float a, float b) { return a + same < b; });
+                                                [=](float a, float b) { return a + same < b; });
     return size_t(last - first) > d;
   };
   return often(knots.start) || often(knots.end);
@@ -83,6 +85,7 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
   if (given.size() == poleCount + (closure ? 2 * d : d) - 1) {
     Knots knots{{}, d - 1, given.size() - d};
     const double first = given[knots.start], range = given[knots.end] - first;
+    const float same = sameOf(given.size());
     if (range > 0) {
       for (const double k : given) {
         const float knot = float((k - first) / range), before = knots.values.empty() ? knot : knots.values.back();
@@ -135,13 +138,14 @@ SplineRow::SplineRow(size_t d, Knots knots, size_t poleCount, int closure, bool 
   if (repeatsFirst) --count_;
   before_ = closure == 2 ? 0 : d - 1, behind_ = closure == 2 ? d : 1;
   if (d - 1 + before_ + count_ + behind_ < knots_.values.size() && knots_.end > knots_.start + 1 &&
-      knots_.values[knots_.end - 1] > same)
+      knots_.values[knots_.end - 1] > sameOf(knots_.values.size()))
     dropLastSpan(knots_);
 }
 
 template <class F>
 void SplineRow::forEachPiece(F visit) const {
   const size_t end = std::min(knots_.end, before_ + count_ + behind_ - 1);
+  const float same = sameOf(knots_.values.size());
   size_t last = end;
   for (size_t m = knots_.start; m < end; ++m)
     if (knots_.values[m + 1] - knots_.values[m] > same) visit(m, m > last + degree_), last = m;

@@ -131,6 +131,11 @@ TEST(BSpline, OfOnePieceKeepsItsPolesToTheLastBit) {
   }
 }
 
+TEST(BSpline, OfMillionsOfPolesHasAllPieces) {
+  constexpr size_t pieces = 2'000'000, degree = 3;
+  EXPECT_EQ(toBezier(degree, 0, std::vector<Vec3f>(pieces + degree), {}, {}).points.size(), degree * pieces + 1);
+}
+
 TEST(Solver, TellsASingularSystem) {
   double rows[] = {0, 2, 3, 0}, rhs[] = {4, 9}, x[2];
   ASSERT_TRUE(solveLinearSystem(2, rows, rhs, x));
