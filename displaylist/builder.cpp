@@ -297,10 +297,11 @@ void deleteSubElement(ElementRecord* head, SymbologyKey key) {
     while (other && other->symbologyKey == key) other = other->next;
     if (other) {
       exchangeContents(head, other);
-    } else {  // empty, the element keeps its places in views
+    } else {  // empty, the element keeps its places in views, and captures what they have
       other = cache->newSubElementRecord(*head);
       other->next = std::exchange(head->next, other);
       swapContents(*head, *other);
+      if (head->captured) exchangeRecords(head, other, true);
     }
   }
   ElementRecord* removed = nullptr;

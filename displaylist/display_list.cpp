@@ -152,7 +152,7 @@ void forgetClipVisibility() {
   forEachDisplayList([](DisplayList& list) { list.forgetClipVisibility(); });
 }
 
-void exchangeRecords(ElementRecord* a, ElementRecord* b) {
+void exchangeRecords(ElementRecord* a, ElementRecord* b, bool capturesAlone) {
   constexpr uint16_t marks = ElementFlag::Listed | ElementFlag::ListedApart | ElementFlag::Held;
   const uint16_t flags = (a->flags | b->flags) & marks;
   if (!flags) return;
@@ -161,6 +161,7 @@ void exchangeRecords(ElementRecord* a, ElementRecord* b) {
   a->captured = b->captured = a->captured | b->captured;
   const auto exchange = [=](DisplayEntry& entry) {
     if (entry.record != a && entry.record != b) return;
+    if (capturesAlone && !(entry.priority & EntryFlag::Captured)) return;
     entry.record = entry.record == a ? b : a;
     entry.priority &= ~EntryFlag::ClipMask;  // their change counts differ
   };

@@ -59,5 +59,5 @@ void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone);
 void changeGroupsOf(const ElementRecord* chain);
 // What entries know of how their records lie to clips.
 void forgetClipVisibility();
-// Each of two records of an element takes the other's entries.
-void exchangeRecords(ElementRecord* a, ElementRecord* b);
+// Each of two records of an element takes the other's entries, or those of captures alone.
+void exchangeRecords(ElementRecord* a, ElementRecord* b, bool capturesAlone = false);

@@ -255,6 +255,19 @@ TEST(Capture, KeepsNothingElseThatTheHostDeletes) {
   EXPECT_NE(scene.at(30, 10), seenWhite);
 }
 
+TEST(Capture, KeepsTheOnlyPartOfAnElementThatIsDeleted) {
+  Scene scene;
+  RDElement* const e = scene.square(red, 5, 5);
+  ASSERT_EQ(rdi_beginPaintCapture(scene.view), 0);
+  rdi_displayElement(scene.view, e);
+  ASSERT_EQ(rdi_endPaint(scene.view), 0);
+  rd_deleteSubElement(e, uintptr_t(e->matSymb));
+  EXPECT_EQ(scene.paint().at(10, 10), seenRed);
+  rd_resetView(scene.view);
+  rd_assignElementToView(scene.view, e, 0);
+  EXPECT_EQ(scene.paint().at(10, 10), seenWhite);
+}
+
 TEST(Capture, LetsGoOfWhatItKept) {
   Scene scene;
   RDElement *const early = scene.makeSquare(red, 5, 5), *const late = scene.makeSquare(red, 25, 5);
