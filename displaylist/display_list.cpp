@@ -3,12 +3,14 @@
 #include <mutex>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 namespace {
 
 struct Lists {
   std::mutex lock;
   std::unordered_set<DisplayList*> all;
+  std::vector<std::weak_ptr<ElementRecord*>> watched;
 };
 
 Lists& lists() {
@@ -20,6 +22,17 @@ uint16_t flagsOf(const ElementRecord* chain) {
   uint16_t flags = 0;
   for (const ElementRecord& record : records(chain)) flags |= record.flags;
   return flags;
+}
+
+constexpr auto isFree = [](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; };
+
+void forgetWatched(FunctionRef<bool(const ElementRecord&)> gone) {
+  std::lock_guard guard(lists().lock);
+  std::erase_if(lists().watched, [&](const std::weak_ptr<ElementRecord*>& known) {
+    const auto element = known.lock();
+    if (element && gone(**element)) *element = nullptr;
+    return !element || !*element;
+  });
 }
 
 }  // namespace
@@ -87,18 +100,28 @@ void freeUnheldElements() {
   if (!elementsAreHeld()) flushDeferredDeletes();
 }
 
+std::shared_ptr<ElementRecord*> watch(ElementRecord* element) {
+  Cache* const cache = cacheOfElement(element);
+  auto watched = std::make_shared<ElementRecord*>(cache ? element : nullptr);
+  if (!cache) return watched;
+  std::lock_guard guard(lists().lock);
+  std::erase_if(lists().watched, [](const auto& known) { return known.expired(); });
+  lists().watched.push_back(watched);
+  element->flags |= ElementFlag::Listed, cache->listed = true;
+  return watched;
+}
+
 void forgetElement(const ElementRecord* chain) {
   const uint16_t flags = flagsOf(chain);
-  const auto gone = [](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; };
-  if (flags & ElementFlag::ListedApart)
-    forgetElements(gone);
-  else if (flags & ElementFlag::Listed)
-    forEachDisplayList([&](DisplayList& list) {
-      const auto chosen = [&](const DisplayEntry& entry) { return gone(*entry.record); };
-      list.remove(chain->id, chosen);
-      list.removeFromPaints(chain->id, chosen);
-      list.clips.forgetElement(chain);
-    });
+  if (flags & ElementFlag::ListedApart) return forgetElements(isFree);
+  if (!(flags & ElementFlag::Listed)) return;
+  forEachDisplayList([&](DisplayList& list) {
+    const auto chosen = [&](const DisplayEntry& entry) { return isFree(*entry.record); };
+    list.remove(chain->id, chosen);
+    list.removeFromPaints(chain->id, chosen);
+    list.clips.forgetElement(chain);
+  });
+  forgetWatched(isFree);
 }
 
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
@@ -106,10 +129,11 @@ void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
     list.removeEntries([&](const DisplayEntry& entry) { return gone(*entry.record); });
     list.clips.forgetElements(gone);
   });
+  forgetWatched(gone);
 }
 
 void forgetElementsOf(const Cache& cache, EntrySlots::Records forEachRecord) {
-  const auto gone = [](const DisplayEntry& entry) { return (entry.record->flags & ElementFlag::Free) != 0; };
+  const auto gone = [](const DisplayEntry& entry) { return isFree(*entry.record); };
   forEachDisplayList([&](DisplayList& list) {
     list.removeOf(cache, forEachRecord);
     forEachRecord([&](const ElementRecord& record) {
@@ -117,6 +141,7 @@ void forgetElementsOf(const Cache& cache, EntrySlots::Records forEachRecord) {
       if (!(record.flags & ElementFlag::SubElement)) list.clips.forgetElement(&record);
     });
   });
+  forgetWatched(isFree);
 }
 
 size_t countEntries() {

@@ -44,6 +44,8 @@ void forEachDisplayList(FunctionRef<void(DisplayList&)> visit);
 bool elementsAreHeld();
 // Frees what the host has deleted meanwhile once that is over.
 void freeUnheldElements();
+// An element that is known beside the lists. It becomes null when its record is freed, which another one may take.
+std::shared_ptr<ElementRecord*> watch(ElementRecord* element);
 // Take out of all lists what refers to records that are about to be freed: a chain marked so, or whatever is chosen.
 void forgetElement(const ElementRecord* chain);
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -128,7 +129,7 @@ struct ViewSettings {
   bool view2d = false, axisAligned = false;
   Vec3d viewletOrigin;
   float viewletSize[2] = {};
-  ElementRecord* viewletFrame = nullptr;
+  std::shared_ptr<ElementRecord*> viewletFrame;  // null without one; its element is null once that is deleted
   bool collapseDepth = false;
 
   // Display.

@@ -182,7 +182,7 @@ void switchClipSet(RDView& view, ClipSetEntry* to) {
 }
 
 int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
-  ElementRecord* const frame = viewlet.renderState.viewletFrame;
+  ElementRecord* const frame = *viewlet.renderState.viewletFrame;
   if (!cacheOfElement(frame)) return 0;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "displaylist/display_list.h"
 #include "draw/projection.h"
@@ -137,6 +138,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
     return 13;
   const Vec3d place = {origin[0], origin[1], origin[2]};
   const bool moves = viewlet->parent == view && !(viewlet->renderState.viewletOrigin == place);
+  auto watched = frame ? watch(frame) : nullptr;
   if (viewlet->parent)
     leaveFrame(*viewlet);
   else
@@ -144,7 +146,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   viewlet->windowContext.reset();  // from now on it is painted in the view's
   const RDRenderState& state = view->renderState;
   RDRenderState& inner = viewlet->renderState;
-  inner.viewletFrame = frame;
+  inner.viewletFrame = std::move(watched);
   inner.collapseDepth = false;
   inner.viewletOrigin = place;
   inner.viewletSize[0] = float(width);

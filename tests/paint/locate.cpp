@@ -253,6 +253,7 @@ TEST_F(Locate, findsNothingBesideTheFrameOfAViewlet) {
   rd_bookmark(viewlet, 0, 0);
   EXPECT_EQ(rd_locate(viewlet, in, 1, 0, nullptr, nullptr), area);
   rd_deleteElement(frame);
+  for (int i = 0; i < 200; ++i) scene.makeSquare(blue, 0, 0, 60);  // one takes its memory
   EXPECT_EQ(scene.paint().count(seenRed), 0u);
   rd_bookmark(viewlet, 0, 0);
   EXPECT_EQ(rd_locate(viewlet, in, 1, 0, nullptr, nullptr), nullptr) << "nor is it seen";
