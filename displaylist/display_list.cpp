@@ -26,8 +26,10 @@ uint16_t flagsOf(const ElementRecord* chain) {
 
 constexpr auto isFree = [](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; };
 
-void forgetWatched(FunctionRef<bool(const ElementRecord&)> gone) {
+// What is gone is taken out of each list, and of what is watched.
+void forget(FunctionRef<bool(const ElementRecord&)> gone, FunctionRef<void(DisplayList&)> takeOut) {
   std::lock_guard guard(lists().lock);
+  for (DisplayList* list : lists().all) takeOut(*list);
   std::erase_if(lists().watched, [&](const std::weak_ptr<ElementRecord*>& known) {
     const auto element = known.lock();
     if (element && gone(**element)) *element = nullptr;
@@ -115,33 +117,30 @@ void forgetElement(const ElementRecord* chain) {
   const uint16_t flags = flagsOf(chain);
   if (flags & ElementFlag::ListedApart) return forgetElements(isFree);
   if (!(flags & ElementFlag::Listed)) return;
-  forEachDisplayList([&](DisplayList& list) {
+  forget(isFree, [&](DisplayList& list) {
     const auto chosen = [&](const DisplayEntry& entry) { return isFree(*entry.record); };
     list.remove(chain->id, chosen);
     list.removeFromPaints(chain->id, chosen);
     list.clips.forgetElement(chain);
   });
-  forgetWatched(isFree);
 }
 
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
-  forEachDisplayList([&](DisplayList& list) {
+  forget(gone, [&](DisplayList& list) {
     list.removeEntries([&](const DisplayEntry& entry) { return gone(*entry.record); });
     list.clips.forgetElements(gone);
   });
-  forgetWatched(gone);
 }
 
 void forgetElementsOf(const Cache& cache, EntrySlots::Records forEachRecord) {
   const auto gone = [](const DisplayEntry& entry) { return isFree(*entry.record); };
-  forEachDisplayList([&](DisplayList& list) {
+  forget(isFree, [&](DisplayList& list) {
     list.removeOf(cache, forEachRecord);
     forEachRecord([&](const ElementRecord& record) {
       list.removeFromPaints(record.id, gone);
       if (!(record.flags & ElementFlag::SubElement)) list.clips.forgetElement(&record);
     });
   });
-  forgetWatched(isFree);
 }
 
 size_t countEntries() {
