@@ -114,17 +114,18 @@ void ShadowSink::addSurface(ShadowVolume::Face& face, const Vec3f* const (&norma
   for (size_t i = 0; i < face.count; ++i) face.surface += *normals[i];
   const Vec3f& place = *face.corners[0];
   const bool back = (context_->renderState->def.perspective ? -dot(face.surface, place) : face.surface.z) < 0;
+  const float side = back ? -1.0f : 1.0f;
   const auto rayAt = [this](const Vec3f& p) { return light.hasPosition ? p - light.position : light.direction; };
-  const Vec3f seen = back ? -face.surface : face.surface, way = rayAt(place);
   bool lit = false;
-  float turn = 0, turns = 0, alongs = 0;  // how the seen side turns away from the light along the rays
-  for (size_t i = 0; i < face.count; ++i) {
-    const float away = dot(*normals[i], rayAt(*face.corners[i])) * (back ? -1.0f : 1.0f),
-                along = dot(*face.corners[i] - place, way);
-    lit |= away < 0;
-    turn += away * along, turns += away, alongs += along;
-  }
-  if (lit && turn * float(face.count) > turns * alongs) face.fading = seen;
+  for (size_t i = 0; i < face.count; ++i) lit |= dot(*normals[i], rayAt(*face.corners[i])) * side < 0;
+  if (!lit) return;
+  // How the normal turns along the ray. Long faces lie aslant to it, so two lines across them tell.
+  const size_t last = face.count - 1;
+  const Vec3f ray = rayAt(place), a = *face.corners[2] - place, b = *face.corners[last] - *face.corners[1];
+  const Vec3f across = cross(a, b);
+  const float alongA = dot(*normals[2] - *normals[0], ray), alongB = dot(*normals[last] - *normals[1], ray);
+  const bool hollow = dot(cross(b, across) * alongA + cross(across, a) * alongB, ray) * side < 0;
+  if (!hollow) face.fading = face.surface * side;
 }
 
 void ShadowSink::faces(const FaceSet& set) {

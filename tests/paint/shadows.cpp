@@ -332,9 +332,12 @@ TEST(Shadows, OfEveryKindOfCaster) {
 // Alone it has no shadow but its own, which begins where no light is left: all looks as without.
 TEST(Shadows, OfARoundSurfaceOnItselfHaveNoTeeth) {
   const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, centre[] = {100, 75, 0}, end[] = {150, 75, 30};
+  const double foot[] = {100, 145, 0}, tip[] = {100, 5, 0};
   const std::function<void(RDElement*)> surfaces[] = {
       [&](RDElement* e) { rd_addSphere(e, z, x, centre, 60, nullptr, nullptr); },
       [&](RDElement* e) { rd_addCone(e, y, z, centre, end, 50, 30, 1); },
+      // Of long faces, aslant to the light.
+      [&](RDElement* e) { rd_addCone(e, x, z, foot, tip, 40, 5, 1); },
       [&](RDElement* e) {  // the front half of a pipe, with holes
         const double round[] = {1, M_SQRT1_2, 1, M_SQRT1_2, 1}, knots[] = {0, 0, 0.5, 0.5, 1, 1}, ends[] = {0, 1};
         rd_beginBSplineSurface(e);
