@@ -144,6 +144,7 @@ struct PaintWalk {
   std::unique_ptr<PausedLines> painted;  // that are there, as long as later passes have to come
 
   explicit PaintWalk(std::pmr::memory_resource* nodes) : later(nodes) {}
+  bool isStopped() const { return begun && !done; }
 };
 
 // What a host has in force for all that it lists or draws through one view.

@@ -171,7 +171,7 @@ void setOverlay(RDView& view) {
   RDWindowContext* const window = windowOf(&view);
   flushImmediateElement(view);
   // What a stopped paint has left comes at its end.
-  if (const PaintWalk& walk = walkOf(view); walk.begun == walk.done) paintDeferredPasses(openPaintOf(view), true);
+  if (!walkOf(view).isStopped()) paintDeferredPasses(openPaintOf(view), true);
   if (!(view.asked & paint::Overlay)) ++context.overlayLevel;
   view.asked |= paint::Overlay;
   setUpLights(openPaintOf(view));

@@ -167,7 +167,7 @@ int32_t endFrame(const Paint& paint) {
     flushImmediateElement(view);
     leaveClips(view);
     // A stopped viewlet needs its depths for what is left of it.
-    const bool stopped = !(paint.asked & paint::Stepwise) && paint.walk().begun && !paint.walk().done;
+    const bool stopped = !(paint.asked & paint::Stepwise) && paint.walk().isStopped();
     if (window && !view.windowContext && state.collapseDepth && !stopped) {
       const Restore clip(window->clipRect, ownArea(view, *window));
       clearDepthArea(view);

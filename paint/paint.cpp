@@ -69,7 +69,7 @@ bool choosePainted(const Paint& paint) {
     // What is not seen is as good as painted.
     if (!seen && paint.asked & paint::MainQueue) walk.at = place.currentList->tail, walk.begun = walk.done = true;
     // The last passes of a stopped paint wait for its end.
-    place.renderState.needsPaint = seen && (!lastPasses || (!walk.later.empty() && walk.begun == walk.done));
+    place.renderState.needsPaint = seen && (!lastPasses || (!walk.later.empty() && !walk.isStopped()));
     return place.renderState.needsPaint;
   };
   bool any = false, covered = false;

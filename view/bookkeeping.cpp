@@ -16,8 +16,7 @@ bool hasUnpainted(const RDView& view) {
   const DisplayList& list = *view.currentList;
   const ShownList& shown = shownBy(view);
   if (shown.unmarked) return list.head;
-  const bool isStopped = shown.whole.begun != shown.whole.done;
-  return shown.whole.at != list.tail || isStopped || !shown.missed.empty();
+  return shown.whole.at != list.tail || shown.whole.isStopped() || !shown.missed.empty();
 }
 
 }  // namespace
