@@ -12,10 +12,11 @@ RD_API void rd_addShape2d(RDElement* element, int32_t count, const double* point
 
 /* A shape of several pieces: between `begin` and `end` the element takes line strings, arcs, splines and shapes as
    parts of one outline, which is filled as a whole; holes are loops inside it. Pieces that meet are joined, and a loop
-   closes by itself. `rd_addDisconnect`, or a point whose x is DBL_MAX, makes the next piece begin a new loop. A fill
-   above 1 fills what any loop encloses where loops cross that run the same way round, else it is what an odd number of
-   them does. From 0x8000 on it counts as negative: as 0 in wireframe display, but clicks find the area. Meanwhile the
-   element cannot be ended, nor change its symbology or placement. */
+   closes by itself. Each shape is a loop of its own; after other pieces `rd_addDisconnect`, or a point whose x is
+   DBL_MAX, makes the next one begin a new loop. A fill above 1 fills what any loop encloses where loops cross that run
+   the same way round, else it is what an odd number of them does. From 0x8000 on it counts as negative: as 0 in
+   wireframe display, but clicks find the area. Meanwhile the element cannot be ended, nor change its symbology or
+   placement. */
 RD_API void rd_beginComplexShape(RDElement* element, uint32_t fill);
 /* Between the pieces of a complex shape: the next one begins a new loop. Those of a complex string are joined all the
    same. */

@@ -21,7 +21,8 @@ typedef int32_t (*RDLocateCallback)(void* argument);
 /* Lifetime and binding. Before its first definition x and y of a view are pixels. A plot is a page of pixels for
    rd_plotTile and rd_paintExportPlot2. */
 
-/* A view without a window: bind it, define it, assign elements and paint. */
+/* A view without a window: bind it, define it, assign elements and paint. At first it has the display of rd_viewSmooth
+   with flags 12: plans want rd_viewWireframe. */
 RD_API RDView* rd_createView(void);
 /* Elements stay in their caches. Detach a viewlet first: else it is seen until its view is reset. */
 RD_API void rd_deleteView(RDView* view);
@@ -157,8 +158,9 @@ RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The edges that are seen, on faces in the colour of the paper. Areas are faces, too: arrows of dimensions are hollow,
    unless they have an rd_defineBlankMatSymb. Flag 1: faces in their colours, edges in the grey that shows best on them,
    which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Flags 4 and 8: a face that its
-   texture cuts out, such as a tree, has the outline of what is left. Solids that run into each other have no edge
-   there: let them end where they meet. */
+   texture cuts out, such as a tree, has the outline of what is left. With flag 4 the edges of a textured face take the
+   colour of its texture, unless rd_setEdgeStyle gives them one. Solids that run into each other have no edge there: let
+   them end where they meet. */
 RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The attributes that rd_setViewAttributes explains. */
 RD_API uint32_t rd_getViewAttributes(RDView* view);
