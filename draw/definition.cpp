@@ -62,6 +62,7 @@ bool usable(const ViewDefinition& def) {
 // What the corners of a frustum tell.
 struct Frustum {
   ViewDefinition def;
+  Vec3d toViewer;        // the line of sight of a parallel view, one unit deep
   bool tooDeep = false;  // for perspective: it is as good as parallel
 };
 
@@ -82,7 +83,7 @@ std::optional<Frustum> makeFrustum(Vec3d p0, const Vec3d& p1, const Vec3d& p2, V
   const Vec3d ax = normalized(cross(n, y)), ay = normalized(cross(ax, n));
   def.perspective = !flat && fraction <= 0.999;
   def.rows = {{ax, ay, -n}};
-  def.parallel.toViewer = -n;
+  made.toViewer = -n;
   if (flat) {
     const double excess = p3.z - p0.z - 16777211.0;  // depths stay whole numbers as floats
     if (excess > 0) p0.z += excess;
@@ -97,7 +98,7 @@ std::optional<Frustum> makeFrustum(Vec3d p0, const Vec3d& p1, const Vec3d& p2, V
     // What lies along the sight line of a skewed box falls on one pixel.
     const double toEye = dot(along, n);
     if (toEye == 0) return std::nullopt;
-    def.parallel.toViewer = along * (-1 / toEye);
+    made.toViewer = along * (-1 / toEye);
     def.rows[0] = ax - n * (dot(along, ax) / toEye);
     def.rows[1] = ay - n * (dot(along, ay) / toEye);
   }
@@ -108,12 +109,19 @@ std::optional<Frustum> makeFrustum(Vec3d p0, const Vec3d& p1, const Vec3d& p2, V
   def.near = static_cast<float>(dot(p3 - def.origin, n));
   def.far = static_cast<float>(dot(p0 - def.origin, n));
   def.distance = def.far;
-  if (!def.perspective) def.parallel.near = def.near, def.parallel.far = def.far;
   return usable(def) ? std::optional(made) : std::nullopt;
 }
 
-// A parallel view lies around its origin.
-void centre(ViewDefinition& def) {
+// A parallel view lies around its origin and has room for what lies exactly on its front and on its back.
+void makeRoom(ViewDefinition& def, const Vec3d& toViewer, float unit) {
+  const float atFront = std::max(unit, def.near * 0x1p-24f), atBack = std::max(unit, def.far * 0x1p-24f);
+  def.near -= atFront;
+  def.far += atBack;
+  if (def.near <= 0) {
+    def.origin += toViewer * double(atFront);
+    def.near += atFront;
+    def.far += atBack;
+  }
   def.xMax = (def.xMax - def.xMin) / 2;
   def.xMin = -def.xMax;
   def.yMax = (def.yMax - def.yMin) / 2;
@@ -226,8 +234,7 @@ int32_t RDRenderState::defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec
   if (viewport.w == 0) viewport.w = viewport.h = referenceWidth;
   updatePixelScales();
   if (plot) placeByPlotCentre();
-  makeRoom();
-  if (!def.perspective) centre(def);
+  if (!def.perspective) makeRoom(def, made->toViewer, flat ? 1.0f : 1 / pixelsPerUnit[0]);
   makeAllPlanes(*this);
   savePlanes(*this);
   return made->tooDeep ? 114 : compareWithFrame(*this);
@@ -284,25 +291,6 @@ void RDRenderState::updatePixelScales() {
     depthEpsilon = static_cast<float>((def.far - def.near) * depthStep);
   }
   sidePlaneRect = viewport;
-}
-
-void RDRenderState::makeRoom() {
-  auto& parallel = def.parallel;
-  const float unit = view2d ? 1.0f : 1 / pixelsPerUnit[0];
-  if (viewport.w == 0 || !(parallel.far > 0) || parallel.unit == unit) return;
-  drawContext->preparedEntry = nullptr;
-  const float atFront = std::max(unit, parallel.near * 0x1p-24f), atBack = std::max(unit, parallel.far * 0x1p-24f);
-  def.near = parallel.near - atFront;
-  def.far = parallel.far + atBack;
-  double ahead = 0;
-  if (def.near <= 0) {
-    ahead = atFront;
-    def.near += atFront;
-    def.far += atBack;
-  }
-  def.origin += parallel.toViewer * (ahead - parallel.ahead);
-  parallel.ahead = ahead, parallel.unit = unit;
-  makeDepthPlanes(def, planes);
 }
 
 void RDRenderState::placeByPlotCentre() {

@@ -25,12 +25,6 @@ struct ViewDefinition {
   Vec3d origin;
   float xMin = 0, yMin = 0, near = 0, xMax = 0, yMax = 0, far = 0;  // near and far: positive distances along -z
   float distance = 0;                                               // projection distance of a perspective view
-  struct {
-    float near = 0, far = 0;  // as they were given
-    Vec3d toViewer;           // the line of sight, one unit deep
-    double ahead = 0;         // how far the origin was moved along it
-    float unit = 0;           // what there is room for in front and behind
-  } parallel;
 };
 
 // What a host asks of edges. An option says which part of the symbology beside it replaces the element's.
@@ -234,9 +228,6 @@ struct RDRenderState : ViewSettings {
   void restoreDefinition();
   // Follows a change of the viewport or of the view box.
   void updatePixelScales();
-  // Gives a parallel view room for what lies exactly on its front and on its back: a pixel's size, so that it follows
-  // updatePixelScales, but not within a frame.
-  void makeRoom();
   // Places the viewport around the plot centre.
   void placeByPlotCentre();
   // Pixels along and down that a budget for what is painted counts. However large the viewport of a small part, they

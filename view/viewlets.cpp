@@ -100,7 +100,6 @@ int32_t layoutViewlets(RDView& view) {
     if (viewlet.renderState.viewDefined == 0) viewlet.renderState.installDefaultView();
     if (!placeViewlet(view, viewlet)) status = 16;
     viewlet.renderState.updatePixelScales();
-    viewlet.renderState.makeRoom();
     cutAtParent(view.renderState, viewlet.renderState);
     savePlanes(viewlet.renderState);
   });
