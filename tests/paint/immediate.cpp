@@ -202,7 +202,6 @@ TEST_F(Immediate, elementsHaveTheLooksOfTheirList) {
   }
 }
 
-// An override that gives their colour alone, between two elements of one symbology.
 TEST_F(Immediate, hasItsOwnLooksAfterAnElementInAFrame) {
   RDElement *const frame = scene.makeSquare(red, 0, 0, 40), *const square = scene.makeSquare(blue, 5, 5);
   open();
@@ -215,6 +214,7 @@ TEST_F(Immediate, hasItsOwnLooksAfterAnElementInAFrame) {
   EXPECT_NE(scene.at(30, 30), seenBlue) << "the line looks like the element before it";
 }
 
+// An override that gives their colour alone, between two elements of one symbology.
 TEST_F(Immediate, edgesKeepTheWidthOfTheirElement) {
   rd_viewSmooth(scene.view, 0, 1);
   open();
@@ -324,7 +324,6 @@ TEST_F(Immediate, capturesKeepWhatIsDrawn) {
   EXPECT_EQ(rd_checkElementIDInView(scene.view, 42, nullptr), 1);
 }
 
-// What is drawn before the host has chosen any looks does not take those that it chooses next.
 TEST_F(Immediate, capturesKeepTheDepthOfFlatElementsInAnyLayer) {
   RDElement* const flat = rd_beginElement2d(scene.cache, scene.nextId++, nullptr, 1);
   const double corners[] = {5, 5, 15, 5, 15, 15};
@@ -340,6 +339,7 @@ TEST_F(Immediate, capturesKeepTheDepthOfFlatElementsInAnyLayer) {
   }
 }
 
+// What is drawn before the host has chosen any looks does not take those that it chooses next.
 TEST_F(Immediate, capturesHaveTheLooksOfWhatIsDrawnAtOnce) {
   uint32_t seen[2];
   for (const bool captured : {false, true}) {

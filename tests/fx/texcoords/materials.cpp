@@ -148,7 +148,6 @@ TEST(TextureLengths, StayWithTheirElement) {
   EXPECT_NE(alone.at(22, 20), alone.at(30, 20));
 }
 
-// The mapping belongs to the paint: neither the last one nor another view leaves anything behind.
 // A texture in world size is measured where it is seen: a transform that stretches heights leaves it as large as what
 // the host has made that high.
 TEST(TextureLengths, AreThoseOfTheView) {
@@ -208,6 +207,7 @@ TEST(TextureLengths, AreThoseOfTheView) {
   }
 }
 
+// The mapping belongs to the paint: neither the last one nor another view leaves anything behind.
 TEST_F(Materials, paintsAndViewsDoNotDisturbEachOther) {
   const Solid solid = sphere({0, 0, 0}, 0.9, 16);
   const uint32_t id = material({MappingKind::Spherical});
