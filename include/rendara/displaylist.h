@@ -148,8 +148,8 @@ RD_API void rdi_pushTransClip(RDView* view, int32_t frame_mode, const double* tr
 /* rd_defineTransClipFill and rd_pushTransClip in one, without an id, for what is drawn at once. */
 RD_API void rdi_pushTransClipFill(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
                                   RDElement* element);
-/* Whether a point, or a line through it, meets the current clip set. The shapes of an element clip nothing here, nor in
-   the next two functions. */
+/* Whether a point, or a line through it, meets the current clip set between the near and the far side of the view. The
+   shapes of an element clip nothing here, nor in the next two functions. */
 RD_API int32_t rd_checkIntersectClipSet(RDView* view, const double* point, const double* direction);
 /* The size of the buffer that rd_getCurrentClipSet needs. */
 RD_API uint32_t rd_getSizeCurrentClipSet(RDView* view);

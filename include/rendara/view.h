@@ -72,15 +72,16 @@ RD_API int32_t rd_haveDispList(RDView* view);
 
 /* `origin` is the middle of the rectangle, a point of the other view's world, in whose units width and height are
    given; in perspective it moves and grows with that point. A height of 0 becomes what the viewlet's own view asks for.
-   Once the point lies behind the eye the viewlet stays where it was: detach it, or select it to ask (16). The viewlet
-   gives up its own window. With a frame it is seen only where the element's shapes would be, which are not drawn
-   themselves: keep that element as long. Without a background the other view shows through. */
+   Once the point lies behind the eye the viewlet stays where it was: detach it when rdi_selectViewlet gives 16. The
+   viewlet gives up its own window. With a frame it is seen only where the element's shapes would be, which are not
+   drawn themselves: keep that element as long. Without a background the other view shows through. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 /* Null detaches all viewlets of the view. A paint whose callback does this still shows them. */
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
 /* In an open frame of the view: what is drawn at once goes into the viewlet, or into the view again with null. Flag 1:
-   the viewlet begins with its paper. */
+   the viewlet begins with its paper. Between frames it gives 16 when the viewlet's point lies behind the eye; after a 0
+   select null again. */
 RD_API int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag);
 /* The first viewlet of a view, or the next one after a viewlet. */
 RD_API RDView* rd_getNextViewlet(RDView* view);
@@ -156,11 +157,11 @@ RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
    textures and materials, 0x8000001C hatches. */
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The edges that are seen, on faces in the colour of the paper. Areas are faces, too: arrows of dimensions are hollow,
-   unless they have an rd_defineBlankMatSymb. Flag 1: faces in their colours, edges in the grey that shows best on them,
-   which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Flags 4 and 8: a face that its
-   texture cuts out, such as a tree, has the outline of what is left. With flag 4 the edges of a textured face take the
-   colour of its texture, unless rd_setEdgeStyle gives them one. Solids that run into each other have no edge there: let
-   them end where they meet. */
+   unless they have an rd_defineBlankMatSymb. Flag 1: faces in their colours, edges in the grey that shows best on them
+   and the paper, which is light on dark ones: for paper rd_setEdgeStyle makes all of them black. Flags 4 and 8: a face
+   that its texture cuts out, such as a tree, has the outline of what is left. With flag 4 the edges of a textured face
+   take the colour of its texture, unless rd_setEdgeStyle gives them one. Solids that run into each other have no edge
+   there: let them end where they meet. */
 RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* The attributes that rd_setViewAttributes explains. */
 RD_API uint32_t rd_getViewAttributes(RDView* view);
@@ -499,14 +500,15 @@ RD_API int32_t rd_copyImageToBands(RDView* view, int32_t x, int32_t y, uint32_t 
 /* rd_copyImageToBands with the alpha of rd_shareAlpha, 0 without ink. On black paper colours are multiplied by it:
    colour + (1 - alpha) * page is what the view would show on that page, but for a slight tint behind coloured glass and
    for smooth lines, which suit white pages best: most are thinner on dark ones. In hidden-line display areas keep the
-   colour of the paper. */
+   colour of the paper, and edges the grey that shows on it. */
 RD_API int32_t rd_copyImage32ToBands(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                                      int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
                                      uint8_t* blue, uint8_t* alpha);
 /* Reads depths: 1 at the near side of the view and 0 at the far side, in perspective the near distance divided by that
    of the pixel, at its top left corner; below 0 where nothing was painted. A parallel view has both sides a pixel's
    size farther out, see rd_defineFrustum. 12 where a graphics device paints: after rd_shareDepth(view, view) and a
-   whole paint the software rasterizer has painted the view, and there are depths. */
+   whole paint the software rasterizer has painted the view, and there are depths. They need no correction by the
+   margins, which may be null. */
 RD_API int32_t rd_readDepth(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_pitch, int32_t width,
                             int32_t height, float* destination, float* margin0, float* margin1);
 /* Writes pixels into the picture; with flag 4 also into the saved copy, with 1 into the window. */
