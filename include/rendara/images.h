@@ -5,12 +5,12 @@
 #include "rendara/base.h"
 
 /* A texture (see rd_defineIcon) with its middle at a point, one texel on one pixel; in an element of rd_beginElement2d
-   it lies at that one's depth. Define it first: without a texture nothing is added. Its rows run along the direction
-   as the view shows it, or along the window without one. `alternate` is shown while the element is highlighted, tinted
-   by the highlight; 0: the same. Its size in pixels is the same at every distance, and its transparency is that of the
-   line colour, whatever the fill. It is as deep as its point, so ground hides the lower half of an icon that stands on
-   it: lift the point by half the icon's size, or lay the icon into a nearer layer with rd_projectDepth, where hills do
-   not hide it either. */
+   it lies at that one's depth, whatever its z. Define it first: without a texture nothing is added. Its rows run along
+   the direction as the view shows it, or along the window without one. `alternate` is shown while the element is
+   highlighted, tinted by the highlight; 0: the same. Its size in pixels is the same at every distance, and its
+   transparency is that of the line colour, whatever the fill. It is as deep as its point, so ground hides the lower
+   half of an icon that stands on it: lift the point by half the icon's size, or lay the icon into a nearer layer with
+   rd_projectDepth, where hills do not hide it either. */
 RD_API void rd_addIcon(RDElement* element, uint32_t texture, uint32_t alternate, const double* position,
                        const double* direction);
 /* rd_addIcon, drawn at once into an open frame. */
@@ -47,7 +47,7 @@ RD_API void rd_deleteMultiResImage(RDMultiResImage* image);
 /* A host asks for the tiles that a view needs, makes an element of each, and assigns these like all others; only for a
    capture they are asked for by the callback below. Hide those of other levels: what is transparent would show twice.
    Smooth lines blend with what was painted before them: over tiles that come later they are clean after
-   rd_setDispListAttributes(view, 1). */
+   rd_setDispListAttributes(view, 1). With 0x200 such tiles cover the drawing. */
 
 /* The tiles that the view needs, as (level, row, column). Gives their number, though only as many are written as fit
    into `capacity` integers. Clip ids choose a clip set, null the current one; 0 when there is none. */

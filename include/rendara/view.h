@@ -147,9 +147,9 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    take the mean of each four pixels. */
 
 /* Lines, and fills without light. Flag 1: fills have their outline. Without it they have one where either the fill or
-   the line is transparent, not both, and none in plans whose list has attribute 1 or 0x200. An outline in the colour of
-   its fill is left out, so that border is hard but under view attribute 0x1000. Bare paper is a quarter nearer to white
-   behind what is transparent, but in views of rd_defineFrustum2d: so black glass shows on black paper. */
+   the line is transparent, not both, and none in plans whose list has attribute 1 or 0x200. One in its fill's colour is
+   left out, hatches aside, so that border is hard but under view attribute 0x1000. Bare paper is a quarter nearer to
+   white behind what is transparent, but in views of rd_defineFrustum2d: so black glass shows on black paper. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces without shadows. Flag 32: without light, too. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -261,8 +261,8 @@ RD_API int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin,
 RD_API int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size);
 /* Paints the background alone. */
 RD_API int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size);
-/* Leaves paper wherever the elements have ink, to take a drawing off a picture, and in the gaps of line styles and
-   hatches. rdi_beginPaintWhiteOut and rdi_whiteOutMode do so with what is drawn at once. */
+/* Leaves paper wherever the elements have ink, to take a drawing off a picture, and in the gaps of line styles, hatches
+   and icons. rdi_beginPaintWhiteOut and rdi_whiteOutMode do so with what is drawn at once. */
 RD_API int32_t rd_whiteOut(RDView* view, uint32_t flags);
 /* In a callback of a paint: stops it. */
 RD_API intptr_t rd_stopPaint(RDView* view);
