@@ -1,8 +1,5 @@
 #include "d3d11/d3d11_glib.h"
 
-#include <algorithm>
-#include <bit>
-
 #include "d3d11/shaders.h"
 #include "device/lights.h"
 #include "device/screen.h"

@@ -1,6 +1,5 @@
 #include "d3d9/d3d9_glib.h"
 
-#include <algorithm>
 #include <array>
 #include <utility>
 

@@ -1,7 +1,5 @@
 // Lines and points wait until the faces are there that they are tested with.
 #include <algorithm>
-#include <cmath>
-#include <utility>
 
 #include "base/restore.h"
 #include "device/device_glib.h"

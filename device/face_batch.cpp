@@ -1,7 +1,6 @@
 #include "device/face_batch.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "base/packed.h"

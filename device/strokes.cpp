@@ -5,7 +5,6 @@
 #include <bit>
 #include <cmath>
 #include <span>
-#include <tuple>
 #include <utility>
 
 #include "device/cover.h"

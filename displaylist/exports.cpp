@@ -4,7 +4,6 @@
 #include <numbers>
 
 #include "displaylist/builder.h"
-#include "displaylist/clip_buffer.h"
 #include "displaylist/display_list.h"
 #include "rendara/displaylist.h"
 #include "rendara/resources.h"

@@ -1,6 +1,5 @@
 // What of a symbology is drawn in this view, and what the back end or the host of an export is told of it.
 #include <algorithm>
-#include <cmath>
 
 #include "draw/colour.h"
 #include "draw/draw_context.h"

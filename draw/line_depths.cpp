@@ -1,7 +1,5 @@
 #include "draw/line_depths.h"
 
-#include <algorithm>
-
 #include "draw/pixel_way.h"
 
 void LineDepths::reset(int left, int top, int width, int height) {

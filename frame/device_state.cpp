@@ -1,6 +1,5 @@
 #include "frame/device_state.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <utility>
 #include <vector>

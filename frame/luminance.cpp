@@ -1,6 +1,5 @@
 // Tone terms of a view: measured on its float image, or estimated from its lights.
 
-#include <algorithm>
 #include <utility>
 
 #include "draw/draw_context.h"

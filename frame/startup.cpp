@@ -3,7 +3,6 @@
 #include "system/startup.h"
 
 #include "displaylist/cache.h"
-#include "draw/view_record.h"
 #include "frame/graphics_context.h"
 #include "frame/tdr_report.h"
 #include "platform/floats.h"

@@ -3,8 +3,6 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
-#include <memory>
 #include <string>
 
 #include "frame/window_context.h"

@@ -1,7 +1,6 @@
 // Ellipses, elliptic arcs and Bezier segments.
 #include "fx/effects.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "base/arcs.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <new>
-#include <stdexcept>
 
 #include "base/edge_hash.h"
 #include "base/left_out.h"

@@ -1,7 +1,6 @@
 #include "fx/ring_mesh.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/batch_limits.h"
 #include "draw/project.h"

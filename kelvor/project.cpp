@@ -1,7 +1,6 @@
 #include "kelvor/project.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "base/packed.h"

@@ -1,7 +1,6 @@
 #include "page/line_pieces.h"
 
 #include <cstddef>
-#include <iterator>
 #include <span>
 #include <utility>
 

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <bit>
 #include <cstddef>
-#include <functional>
 #include <mutex>
 #include <new>
 #include <unordered_map>

@@ -6,11 +6,9 @@
 #include <cctype>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <mutex>
-#include <string_view>
 #include <thread>
 
 #include "base/decimal_points.h"

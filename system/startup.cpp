@@ -1,7 +1,6 @@
 #include "system/startup.h"
 #include "platform/os.h"
 
-#include "platform/machine.h"
 #include "rendara/frame.h"
 #include "system/system_info.h"
 #include "system/system_report.h"

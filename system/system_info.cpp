@@ -7,7 +7,6 @@
 #include <ctime>
 #include <mutex>
 #include <new>
-#include <optional>
 #include <string_view>
 #include <thread>
 #include <utility>

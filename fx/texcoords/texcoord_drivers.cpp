@@ -1,8 +1,5 @@
 #include "fx/texcoords/texcoord_drivers.h"
 
-#include <cmath>
-#include <numeric>
-
 #include "base/batch_limits.h"
 #include "draw/draw_context.h"
 #include "resources/material.h"

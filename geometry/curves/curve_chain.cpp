@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "base/restore.h"
 #include "displaylist/cache.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"

@@ -1,6 +1,5 @@
 #include "geometry/meshes/adjacency.h"
 
-#include <algorithm>
 #include <memory>
 
 #include "base/edge_hash.h"

@@ -1,6 +1,5 @@
 #include "geometry/shapes/shape.h"
 
-#include <algorithm>
 #include <array>
 #include <optional>
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <vector>
 
 #include "display/display_context.h"
 #include "draw/draw_context.h"

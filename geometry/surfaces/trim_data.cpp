@@ -1,7 +1,5 @@
 #include "geometry/surfaces/trim_data.h"
 
-#include <algorithm>
-
 #include "displaylist/generic_pool.h"
 
 std::span<const PatchTrim> store(GenericPool& pool, const std::vector<PatchTrimDraft>& drafts) {

@@ -1,7 +1,4 @@
 // Routines for thin lines.
-#include <algorithm>
-#include <cmath>
-
 #include "kelvor/raster/line_plan.h"
 
 namespace kelvor {

@@ -4,7 +4,6 @@
 #include <memory>
 #include <utility>
 
-#include "base/point_array.h"
 #include "displaylist/cache.h"
 #include "displaylist/element.h"
 #include "geometry/shapes/raster/mosaic.h"

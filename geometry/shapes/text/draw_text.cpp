@@ -1,7 +1,6 @@
 // Draws the characters of a string: their areas, lines where they are not filled, and underlines.
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <vector>
 
 #include "base/restore.h"

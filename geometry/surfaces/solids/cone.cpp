@@ -6,7 +6,6 @@
 
 #include "base/arcs.h"
 #include "base/clip_params.h"
-#include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
