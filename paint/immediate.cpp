@@ -292,7 +292,7 @@ int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
     view->currentViewlet = nullptr;
     return 0;
   }
-  const int32_t status = layoutViewlets(*view);
+  const int32_t status = layoutViewlets(*view, viewlet);
   view->currentViewlet = status == 0 ? viewlet : nullptr;
   return status;
 }

@@ -79,8 +79,8 @@ inline void forgetModes(RDRenderState& state) {
   state.mode = 0;
 }
 
-// Places all viewlets in the window. 16 when one of them lies behind the eye; it keeps its place.
-int32_t layoutViewlets(RDView& view);
+// Places all viewlets in the window; one that lies behind the eye keeps its place, and if it is this one, gives 16.
+int32_t layoutViewlets(RDView& view, const RDView* asked = nullptr);
 // In a capture: what is drawn from now on belongs to a viewlet, or to the view.
 void switchImmediateViewlet(RDView& view, RDView* viewlet);
 

@@ -91,14 +91,14 @@ void leaveFrame(RDView& viewlet) {
 
 }  // namespace
 
-int32_t layoutViewlets(RDView& view) {
+int32_t layoutViewlets(RDView& view, const RDView* asked) {
   if (!view.firstViewlet) return 0;
   view.drawContext.preparedEntry = nullptr;  // the view may have been defined anew
   int32_t status = 0;
   forEachViewlet(view, [&](RDView& viewlet) {
     takePage(view.renderState, viewlet.renderState);  // which may have come after the viewlet
     if (viewlet.renderState.viewDefined == 0) viewlet.renderState.installDefaultView();
-    if (!placeViewlet(view, viewlet)) status = 16;
+    if (!placeViewlet(view, viewlet) && &viewlet == asked) status = 16;
     viewlet.renderState.updatePixelScales();
     cutAtParent(view.renderState, viewlet.renderState);
     savePlanes(viewlet.renderState);
@@ -162,7 +162,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   if (moves) view->windowContext->shown.stale.add(state.viewport);  // where it was, too
 
   if (view->windowContext->frameKind && view->asked & paint::Stepwise) {
-    if (const int32_t status = layoutViewlets(*view)) {
+    if (const int32_t status = layoutViewlets(*view, viewlet)) {
       attachTo(*viewlet, nullptr);
       return status;
     }

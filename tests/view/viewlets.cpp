@@ -320,6 +320,22 @@ TEST(Viewlets, BehindTheEyeKeepTheirPlace) {
   rdi_endPaint(scene.view);
 }
 
+TEST(Viewlets, BesideOneBehindTheEyeAreThere) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(32, 24, -1e6), 0);
+  RDView* const second = rd_createView();
+  const double place[] = {10, 10, 0};
+  const auto attach = [&] { return rd_attachViewlet(scene.view, second, place, 5, 5, nullptr, nullptr); };
+  ASSERT_EQ(attach(), 0);
+  EXPECT_EQ(rdi_selectViewlet(scene.view, second, 0), 0);
+  rdi_selectViewlet(scene.view, nullptr, 0);
+  rd_detachViewlet(scene.view, second);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(attach(), 0);
+  rdi_endPaint(scene.view);
+  rd_deleteView(second);
+}
+
 TEST(Viewlets, AreNeverTiedTogether) {
   WithViewlet scene;
   Scene other;
