@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/restore.h"
 #include "display/display_context.h"
 #include "draw/rdfx.h"
 #include "draw/thinning.h"
@@ -53,9 +52,10 @@ void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t
   PointBuffer<Vec3f> run(n + 1);
   const JoinedLines joined(*context.fx, joinWord & LineFlag::JoinStart);
   RunSink sink{context, joinWord, n > 2 || joinWord & LineFlag::LoneSegment, run.data()};
+  // A line that turns beside the view is not cut there: halves of a joint would cover each other.
+  const ViewMargin margin = lineMargin(context) * 4 + patternMargin(context);
   clipPolyline(
-      *context.renderState, n, [=](size_t i) { return points[i]; }, lineMargin(context) * 4 + patternMargin(context),
-      sink);
+      *context.renderState, n, [=](size_t i) { return points[i]; }, margin, sink);
   sink.end();
 }
 
