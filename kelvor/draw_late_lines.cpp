@@ -1,6 +1,5 @@
 // Lines that wait for the faces: when they do, in which looks, and what comes in between.
 #include <algorithm>
-#include <cmath>
 
 #include "base/restore.h"
 #include "draw/draw_context.h"
@@ -27,14 +26,16 @@ float RDKelvor::depthRounding() const {
   return edgeRule::roundingAround(nearest);
 }
 
+// Transparent lines have left their depths: one whose middle lies under another is seen beside that.
+static kelvor::LineLook besideOthers(kelvor::LineLook look, float rounding) {
+  look.asksPixels = true, look.state.depthTestOffset += rounding;
+  return look;
+}
+
 // The number of the look that hidden parts of these lines have.
 uint32_t RDKelvor::hiddenLook() {
-  if (turn_.asks == DrawTurn::Pixels && look_.width != 1) {
-    // Transparent lines have left their depths: one whose middle lies under another is seen beside that.
-    kelvor::LineLook look = lineLook();
-    look.asksPixels = true, look.state.depthTestOffset += depthRounding();
-    return waiting_.lines.use(look);
-  }
+  if (turn_.asks == DrawTurn::Pixels && look_.width != 1)
+    return waiting_.lines.use(besideOthers(lineLook(), depthRounding()));
   if (!hiddenLines.width) return LateLines::noLook;
   const Restore state(draw_.state);
   setColourTerms(hiddenLines.colour);
@@ -68,8 +69,7 @@ void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
   look.width = int(std::clamp(2 * stroke.middle.reach, 2.0f, 4096.0f)), look.pattern = 0;
   const uint32_t seen = waiting_.lines.use(look);
   uint32_t hidden = LateLines::noLook;
-  if (turn_.asks == DrawTurn::Pixels)
-    look.asksPixels = true, look.state.depthTestOffset += depthRounding(), hidden = waiting_.lines.use(look);
+  if (turn_.asks == DrawTurn::Pixels) hidden = waiting_.lines.use(besideOthers(look, depthRounding()));
   waiting_.keepStroke(stroke, seen, hidden);
 }
 
