@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <optional>
 #include <span>
 
@@ -139,6 +138,21 @@ struct OncePerPolygon {
   }
 };
 
+constexpr size_t mostTriangles = 65535 / 3;  // of a group
+
+size_t trianglesOf(const TriFaceGroup& group) {
+  return group.kind == TriFaceGroup::Quads ? group.count / 4 * 2 : group.isFaces() ? group.count / 3 : 0;
+}
+
+// Those of triangle t, as the host has named them: in a mesh whose faces were turned over two have changed places.
+std::array<uint32_t, 3> verticesOf(const TriFaceGroup& group, size_t t, bool turned) {
+  const bool quads = group.kind == TriFaceGroup::Quads;
+  const uint16_t* const face = group.indices + (quads ? t / 2 * 4 : t * 3);
+  const size_t second = quads && t % 2 ? 2 : 1;
+  return {group.firstVertex + face[0], group.firstVertex + face[second + turned],
+          group.firstVertex + face[second + !turned]};
+}
+
 }  // namespace
 
 bool asksForTexCoords(const RDDrawContext& context) {
@@ -149,10 +163,6 @@ bool asksForTexCoords(const RDDrawContext& context) {
 
 MeshView withTexCoords(const RDDrawContext& context, const TriFace& mesh, const MeshView& drawn, size_t& vertexCount,
                        VertexArena& memory) {
-  constexpr size_t mostTriangles = 65535 / 3;  // of a group
-  const auto trianglesOf = [](const TriFaceGroup& g) -> size_t {
-    return g.kind == TriFaceGroup::Quads ? g.count / 4 * 2 : g.isFaces() ? g.count / 3 : 0;
-  };
   const std::span given(drawn.groups, drawn.groupCount);
   size_t most = 0, all = 0, groupCount = 0;
   for (const TriFaceGroup& group : given) {
@@ -191,11 +201,7 @@ MeshView withTexCoords(const RDDrawContext& context, const TriFace& mesh, const 
     }
     const size_t count = trianglesOf(from), first = vertexCount;
     for (size_t t = 0; t < count; ++t) {
-      const bool quads = from.kind == TriFaceGroup::Quads;
-      const uint16_t* const face = from.indices + (quads ? t / 2 * 4 : t * 3);
-      const size_t second = quads && t % 2 ? 2 : 1;
-      triangles[t] = {from.firstVertex + face[0], from.firstVertex + face[second + turned],
-                      from.firstVertex + face[second + !turned]};
+      triangles[t] = verticesOf(from, t, turned);
       for (size_t k = 0; k < 3; ++k, ++vertexCount) {
         const uint32_t v = triangles[t][k];
         positions[vertexCount] = drawn.positions[v];
