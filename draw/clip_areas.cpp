@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+static constexpr float rounding = 0x1p-8f;  // pixels
+
 // Those of two triangles that lie side by side without a notch.
 static std::array<Vec3f, 4> sidesOf(std::span<const Vec2f> corners) {
-  constexpr float rounding = 0x1p-8f;
   std::array<Vec3f, 4> sides{};
   size_t count = 0;
   Vec2f middle{};
@@ -22,7 +23,7 @@ static std::array<Vec3f, 4> sidesOf(std::span<const Vec2f> corners) {
 }
 
 ClipPlace placeOnScreen(std::span<const Vec2f> corners) {
-  constexpr float rounding = 0x1p-8f, most = 1 << 24;
+  constexpr float most = 1 << 24;
   if (corners.empty()) return {};
   Vec2f low = corners[0], high = low;
   for (const Vec2f& p : corners)
