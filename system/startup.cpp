@@ -1,6 +1,6 @@
 #include "system/startup.h"
-#include "platform/os.h"
 
+#include "platform/os.h"
 #include "rendara/frame.h"
 #include "system/system_info.h"
 #include "system/system_report.h"
