@@ -43,17 +43,20 @@ int32_t reachOfLines(RDView& view, const Rect& area) {
 
 ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view); }
 
+// To the first element.
+void leadBack(PaintWalk& walk) { walk.at = nullptr, walk.begun = walk.done = false; }
+
 void beginWalk(RDView& view, PaintWalk& walk) {
   releasePaintState(view, walk, true);
-  walk.at = nullptr, walk.lines = nullptr, walk.painted = nullptr;
-  walk.begun = walk.done = false;
+  walk.lines = nullptr, walk.painted = nullptr;
+  leadBack(walk);
 }
 
 // The window has nothing of the list that is not selected: once it is, all of it is to be painted.
 void forgetOtherList(const RDView& view) {
   const std::shared_ptr<DisplayList>& other = view.currentList == view.mainList.get() ? view.altList : view.mainList;
   ShownList* const shown = other ? other->knownBy(view) : nullptr;
-  if (shown) shown->whole.at = nullptr, shown->whole.begun = shown->whole.done = false;
+  if (shown) leadBack(shown->whole);
 }
 
 bool isOver(const PaintWalk& walk) { return walk.begun && walk.done; }
