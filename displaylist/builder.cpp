@@ -292,34 +292,24 @@ void deleteSubElement(ElementRecord* head, SymbologyKey key) {
   if (!cache || cache->isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending))
     return;
 
-  if (head->symbologyKey == key) {  // the handle stays: it takes over another record, or an empty one
-    ElementRecord* other = head->next;
-    while (other && other->symbologyKey == key) other = other->next;
-    if (other) {
-      exchangeContents(head, other);
-    } else {  // empty, the element keeps its places in views, and captures what they have
-      other = cache->newSubElementRecord(*head);
-      other->next = std::exchange(head->next, other);
-      swapContents(*head, *other);
-      if (head->captured) exchangeRecords(head, other, true);
-    }
+  ElementRecord** link = &head->next;
+  if (head->symbologyKey != key) {
+    while (*link && (*link)->symbologyKey != key) link = &(*link)->next;
+    if (!*link) return;
+  } else if (*link) {  // the handle stays: it takes over another record, or an empty one
+    exchangeContents(head, *link);
+  } else {  // empty, the element keeps its places in views, and captures what they have
+    *link = cache->newSubElementRecord(*head);
+    swapContents(*head, **link);
+    if (head->captured) exchangeRecords(head, *link, true);
+    changeGroupsOf(head);
   }
-  ElementRecord* removed = nullptr;
-  ElementRecord** end = &removed;
-  for (ElementRecord** link = &head->next; *link;) {
-    ElementRecord* record = *link;
-    if (record->symbologyKey != key) {
-      link = &record->next;
-      continue;
-    }
-    *link = std::exchange(record->next, nullptr);
-    *end = record;
-    end = &record->next;
-  }
-  if (!removed) return;
+  ElementRecord* const removed = std::exchange(*link, (*link)->next);
+  removed->next = nullptr;
   const RDGeom::Finish finish = finishOf(removed);
   cache->deleteRecords(removed);
-  if (finish) finish(head);
+  if (!finish) return;
+  finish(head);
   changeGroupsOf(head);
 }
 

@@ -483,19 +483,17 @@ void EntrySlots::removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEnt
 
 // Returns the first that was chosen: another can take its place.
 DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
-  DisplayEntry *removed = nullptr, *kept = nullptr, *lastKept = nullptr;
-  for (DisplayEntry* run = ids.take(id); run;) {
-    DisplayEntry* entry = std::exchange(run, run->hashNext);
-    entry->hashNext = nullptr;
-    if (chosen(*entry)) {
-      if (&ids == &ids_) countFor(*entry->record, -1);
-      entry->hashNext = std::exchange(removed, entry);  // from the last to the first, for they follow one another
-    } else {
-      (lastKept ? lastKept->hashNext : kept) = entry;
-      lastKept = entry;
+  DisplayEntry *removed = nullptr, *before = nullptr;
+  for (DisplayEntry *entry = ids.find(id), *next; entry && entry->id == id; entry = next) {
+    next = entry->hashNext;
+    if (!chosen(*entry)) {
+      before = entry;
+      continue;
     }
+    if (&ids == &ids_) countFor(*entry->record, -1);
+    ids.removePart(before, entry, entry);
+    entry->hashNext = std::exchange(removed, entry);  // from the last to the first, for they follow one another
   }
-  if (kept) ids.insert(kept, lastKept);
   if (removed && &ids == &ids_) runs_.erase(id), alter();
   return bury(ids, removed);
 }
