@@ -114,18 +114,22 @@ bool showsAny(const RDRenderState& view, std::span<const Vec3f> triangles) {
 // Within those that are open. False when nothing is seen through it.
 bool openClip(RDView& view, ClipSetEntry& clip, OpenClip::Form form) {
   RDDrawContext& context = view.drawContext;
-  const Restore clipSet(view.currentList->pen(view).clipSet, &clip);
+  ClipSetEntry*& current = view.currentList->pen(view).clipSet;  // the host's own again when it is sent a path
   context.openClips.push_back({&clip, form, context.openPlanes});
   bool shows = false;
   if (form == OpenClip::Path) {
     const Restore mask(context.drawingClipMask, true);
     shows = drawAsClipPath(view, [&] {
+      const Restore clipSet(current, &clip);
       if (cacheOfElement(clip.clip->definingElement)) drawRecords(view, clip.clip->definingElement);
     });
-  } else if (std::vector<Vec3f> faces = clipFaces(view, clip); !faces.empty()) {
-    if (form == OpenClip::Area) context.glib->beginClipArea(faces);
-    const bool nearCursor = !context.locate.mode || showsAny(view.renderState, faces);
-    shows = form == OpenClip::Area || (nearCursor && addPlanes(view, clip, std::move(faces)));
+  } else {
+    const Restore clipSet(current, &clip);
+    if (std::vector<Vec3f> faces = clipFaces(view, clip); !faces.empty()) {
+      if (form == OpenClip::Area) context.glib->beginClipArea(faces);
+      const bool nearCursor = !context.locate.mode || showsAny(view.renderState, faces);
+      shows = form == OpenClip::Area || (nearCursor && addPlanes(view, clip, std::move(faces)));
+    }
   }
   if (!shows) context.openClips.pop_back();
   return shows;
@@ -188,15 +192,18 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
   DisplayList& list = *view.currentList;
   int32_t drawn = 0;
   {
-    const Restore pen(list.pen(view), Pen{.clipSet = list.clips.base});
     BoundingRangeRecord* const ranges = list.shownIn(view).ranges.exchangeTop(nullptr);
     const AtExit showRanges([&] { list.shownIn(view).ranges.exchangeTop(ranges); });
     const Restore marked(context.drawingFrame, true);
     forgetElementState(context);
-    if (context.vectorMode)
-      context.clipStateDepth = drawAsClipPath(view, [&] { drawn = drawRecords(view, frame); });
-    else
+    const auto draw = [&] {
+      const Restore pen(list.pen(view), Pen{.clipSet = list.clips.base});
       drawn = drawRecords(view, frame);
+    };
+    if (context.vectorMode)
+      context.clipStateDepth = drawAsClipPath(view, draw);
+    else
+      draw();
   }
   forgetElementState(context);
   return drawn;

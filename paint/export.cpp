@@ -168,7 +168,7 @@ int32_t exportPaint(RDView& view) {
   reportViewDynamics();
 
   layoutViewlets(view);
-  HostCalls calls(view.renderState.exports, {float(window->pageWidth), float(window->pageHeight)});
+  HostCalls calls(view, {float(window->pageWidth), float(window->pageHeight)});
   int32_t status = 0;
   const auto exportViewlets = [&](bool first) {
     forEachViewlet(view, [&](RDView& viewlet) {

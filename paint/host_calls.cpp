@@ -4,12 +4,20 @@
 #include <utility>
 
 #include "base/make_room.h"
+#include "paint/walk.h"
 #include "platform/floats.h"
 
 HostCalls* HostCalls::current = nullptr;
 
-HostCalls::HostCalls(ExportCallbacks& exports, Vec2f page)
-    : ink(page), outer_(std::exchange(current, this)), exports_(exports), host_(exports) {
+template <class Function, class... Arguments>
+auto HostCalls::ask(Function function, Arguments... arguments) {
+  const HostsTurn turn(view_.currentViewlet ? *view_.currentViewlet : view_);
+  return callHost(function, arguments...);
+}
+
+HostCalls::HostCalls(RDView& view, Vec2f page)
+    : ink(page), outer_(std::exchange(current, this)), view_(view), host_(view.renderState.exports) {
+  ExportCallbacks& exports = view.renderState.exports;
   if (host_.symbology)
     exports.symbology.function = [](uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extendedId,
                                     int32_t materialId) {
@@ -20,13 +28,13 @@ HostCalls::HostCalls(ExportCallbacks& exports, Vec2f page)
   if (host_.clip)
     exports.clip.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t id) {
       current->sendPath(), current->sendLooks();
-      callHost(current->host_.clip.function, count, ops, points, id);
+      current->ask(current->host_.clip.function, count, ops, points, id);
     };
   if (host_.popState)
     exports.popState.function = [] {
       current->sendPath();
       current->told_.reset();  // the host may have those back that it had before the clip path
-      callHost(current->host_.popState.function);
+      current->ask(current->host_.popState.function);
     };
   if (host_.text)
     exports.text.function = [](int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
@@ -38,7 +46,7 @@ HostCalls::HostCalls(ExportCallbacks& exports, Vec2f page)
         const float reach = 2 * (length(at(xs)) + length(at(ys)));
         current->ink.add({at(points) - Vec2f{reach, reach}, at(points) + Vec2f{reach, reach}});
       }
-      return callHost(current->host_.text.function, font, string, n, codes, points, xs, ys, flags, id);
+      return current->ask(current->host_.text.function, font, string, n, codes, points, xs, ys, flags, id);
     };
   if (host_.raster)
     exports.raster.function = [](const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t w,
@@ -47,12 +55,12 @@ HostCalls::HostCalls(ExportCallbacks& exports, Vec2f page)
       PageInk::Box box;
       for (const double* corner : {corner0, corner1}) box.add({float(corner[0]), float(corner[1])});
       current->ink.add(box);
-      callHost(current->host_.raster.function, corner0, corner1, x, y, w, h, format, rows, transparency, id);
+      current->ask(current->host_.raster.function, corner0, corner1, x, y, w, h, format, rows, transparency, id);
     };
 }
 
 HostCalls::~HostCalls() {
-  exports_ = host_;
+  view_.renderState.exports = host_;
   current = outer_;
 }
 
@@ -93,12 +101,12 @@ void HostCalls::sendPath() {
   // The host may begin another export.
   const std::vector<uint8_t> ops = std::exchange(ops_, {});
   const std::vector<float> points = std::exchange(points_, {});
-  callHost((host_.*kind_).function, int32_t(ops.size()), ops.data(), points.data(), id_);
+  ask((host_.*kind_).function, int32_t(ops.size()), ops.data(), points.data(), id_);
 }
 
 void HostCalls::sendLooks() {
   const std::optional<ExportLooks> looks = std::exchange(looks_, std::nullopt);
   if (!looks || looks == told_) return;
   told_ = looks;
-  callHost([&] { host_.send(*looks); });
+  ask([&] { host_.send(*looks); });
 }

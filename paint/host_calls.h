@@ -9,13 +9,13 @@
 #include <vector>
 
 #include "displaylist/cache.h"
-#include "draw/render_state.h"
+#include "draw/view_record.h"
 #include "paint/page_ink.h"
 
 class HostCalls {
  public:
-  // While it lives, the calls come here. The page has this size in pixels.
-  HostCalls(ExportCallbacks& exports, Vec2f page);
+  // While it lives, the calls of this view's export come here. The page has this size in pixels.
+  HostCalls(RDView& view, Vec2f page);
   ~HostCalls();
   HostCalls(const HostCalls&) = delete;
   HostCalls& operator=(const HostCalls&) = delete;
@@ -36,12 +36,14 @@ class HostCalls {
   void sendPath();
   // What something has.
   void sendLooks();
+  template <class Function, class... Arguments>
+  auto ask(Function function, Arguments... arguments);
 
   static HostCalls* current;
 
   const DeletionsWait deletionsWait_;
   HostCalls* const outer_;  // of an export that a callback has begun
-  ExportCallbacks& exports_;
+  RDView& view_;
   const ExportCallbacks host_;
   std::optional<ExportLooks> looks_, told_;  // that are new, and those that the host has
   // The path that waits.

@@ -53,6 +53,7 @@ bool askForTiles(RDView& view, DisplayEntry& entry, DisplayEntry*& place) {
     if (!image) continue;
     const DrawMemory memory(view.drawContext.drawMemory);
     for (const TileId& tile : visibleTiles(view, entry, *image, *memory)) {
+      const HostsTurn turn(view);
       const bool known = requestImageTile(*image, tile, &view, list.tiles());
       view.drawContext.keptSurfaces.reset();  // the host may have changed them
       if (place != &entry || entry.isDead()) return false;

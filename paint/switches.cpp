@@ -136,7 +136,8 @@ void rd_projectDepth(RDView* handle, double offset) {
   const RDWindowContext* window = windowOf(view);  // a view that has none yet is filled already
   RDDrawContext& context = view->drawContext;
   const int32_t step = toPixel(offset * 254 + (offset < 0 ? -0.5 : 0.5));
-  const bool open = window && window->frameKind && context.glib;
+  // In a callback of a paint it is for what is assigned.
+  const bool open = window && window->frameKind && context.glib && !ViewInUse::of(view);
   const bool ignored = open ? context.ignoreDepthOffset : view->renderState.view2d;
   if (ignored || step == context.depthOffset) return;
   flushImmediateElement(*view);

@@ -58,22 +58,20 @@ bool stops(const Paint& paint) {
   const auto& [view, window, asked, progress] = paint;
   if (!window || settings().benchtest) return false;
   if (isDue(progress)) {
-    // What the host does to the view is not for the viewlet that is being painted.
-    const Restore current((view.parent ? view.parent : &view)->currentViewlet, nullptr);
+    const HostsTurn turn(view);
     view.drawContext.keptSurfaces.reset();  // the host may change elements
-    // Nor is the mode that it sets for the elements that have their own.
+    // The mode that it sets is not for the elements that have their own.
     const auto exchange = [&] {
       if (view.renderState.ownMode) exchangeModes(view.renderState, asked);
     };
     exchange();
     const AtExit back(exchange);
-    // And what it assigns does not lie in the layer that is being painted.
-    if (std::exchange(view.drawContext.depthOffset, 0)) applyDepthOffset(view.drawContext);
     if (callHost(progress->callback)) {
       window->stop = 1;
     } else {
       progress->deadline = counter() + ticksPerSecond / 2;
     }
+    if (view.drawContext.immediateElement) flushImmediateElement(view);
   }
   return window->stop;
 }
@@ -292,7 +290,6 @@ class Traversal {
     place_ = &entry;
     if (isDue(paint_.progress)) drawPictures();
     aborted_ = stops(paint_);
-    if (context_.immediateElement) flushImmediateElement(view_);
     return aborted_ ? Walk::Stop : comeBack();
   }
 
@@ -339,6 +336,18 @@ void fetchRecords(const EntryGroup& group, uint64_t wanted) {
 }
 
 }  // namespace
+
+HostsTurn::HostsTurn(RDView& painted)
+    : viewlet_((painted.parent ? painted.parent : &painted)->currentViewlet, nullptr),
+      context_(painted.drawContext),
+      layer_(context_.depthOffset) {
+  enterLayer(0);
+}
+
+void HostsTurn::enterLayer(int32_t layer) {
+  context_.depthOffset = layer;
+  if (layer_ && !context_.vectorMode) applyDepthOffset(context_);
+}
 
 void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(EntryGroup&)> wanted,
                   FunctionRef<Walk(DisplayEntry&)> visit) {

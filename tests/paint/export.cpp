@@ -7,6 +7,7 @@
 #include <set>
 #include <sstream>
 
+#include "base/restore.h"
 #include "tests/display/definition.h"
 #include "tests/support/exported_picture.h"
 #include "tests/support/scratch_folder.h"
@@ -813,6 +814,51 @@ TEST(Export, AsksTheHostAmidAPrimitive) {
   rd_viewRasterHLine(view, 0, 0);
   const size_t withEdges = callsWhile([](int32_t, const uint8_t*, const float*, int32_t) { ++calls; });
   EXPECT_EQ(callsWhile(draw), withEdges) << "nor while the lines come";
+}
+
+// It is not for the viewlet, the clip and the layer that are being exported.
+TEST(Export, TheHostMayAssignElementsMeanwhile) {
+  static RDView* view;
+  static RDElement* added;
+  const auto assign = [](int32_t, const uint8_t*, const float*, int32_t) {
+    if (added) rd_assignElementToView(view, std::exchange(added, nullptr), 0);
+  };
+  enum Place { InView, InViewlet, InClip };
+  for (const Place place : {InView, InViewlet, InClip}) {
+    SCOPED_TRACE(place);
+    Scene scene;
+    view = scene.view;
+    look(view, 0);
+    scene.square(blue, 20, 20, 10, 5);
+    RDElement* const late = added = scene.makeSquare(red, 20, 20);
+    bindPlot(view);
+    RDView* const viewlet = rd_createView();
+    const double middle[] = {50, 10, 0};
+    look(viewlet, 0);
+    if (place == InViewlet) rd_attachViewlet(view, viewlet, middle, 20, 20, nullptr, nullptr);
+    if (place == InClip) {
+      rd_defineTransClipFill(view, 3, 0, nullptr, 0, scene.makeSquare(green, 0, 0, 60));
+      rd_pushTransClip(view, 3);
+    }
+    {
+      const Restore there(scene.view, place == InViewlet ? viewlet : view);
+      rd_projectDepth(scene.view, 0.5);
+      for (const double x : {0, 40}) scene.square(green, x, 20), scene.square(red, x, 32);
+      rd_projectDepth(scene.view, 0);
+    }
+    rd_popAll(view);
+    const RDExportPath clips = place == InClip ? RDExportPath(assign) : nullptr, draws = clips ? nullptr : +assign;
+    rd_paintExportPlot2(view, 0, clips, nullptr, nullptr, draws, draws, nullptr, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(added, nullptr);
+    const uint32_t clip[] = {3, 0};
+    EXPECT_EQ(rd_checkElementIDInView(view, late->id, nullptr), 1);
+    EXPECT_EQ(rd_checkElementIDInView(view, late->id, clip), 0);
+    rd_detachViewlet(view, viewlet);
+    rd_deleteView(viewlet);
+    rd_assignDC(view, rdw_dc(scene.window), scene.size, nullptr, nullptr, nullptr);
+    scene.paint();
+    EXPECT_EQ(scene.at(25, 22), seenBlue);
+  }
 }
 
 TEST(Export, TheHostMayDeleteWhatItIsSent) {

@@ -206,6 +206,31 @@ TEST(Paint, GivesNoLayerToWhatTheHostAddsMeanwhile) {
   EXPECT_EQ(scene.at(25, 22), seenRed);
 }
 
+// Also while another place is painted than that which it is for.
+TEST(Paint, LaysWhatTheHostAddsMeanwhileIntoTheLayerThatItAsksFor) {
+  static Scene* open;
+  Scene scene;
+  open = &scene;
+  look(scene.view, 0);
+  scene.square(blue, 20, 20, 10, 5);
+  RDView* const viewlet = rd_createView();
+  const double place[] = {50, 10, 0};
+  look(viewlet, 0);
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, place, 10, 10, nullptr, nullptr), 0);
+  {
+    const Restore inside(scene.view, viewlet);
+    addElement<SlowGeometry>(scene), scene.square(green, 40, 20);
+  }
+  rd_paintCB(scene.view, 9, nullptr, nullptr, restart, []() -> int32_t {
+    rd_projectDepth(open->view, 0.5);
+    open->square(red, 20, 20);
+    rd_projectDepth(open->view, 0);
+    return 0;
+  });
+  scene.paint();
+  EXPECT_EQ(scene.at(25, 22), seenRed);
+}
+
 // In a part, in the pictures of a movement, and in a viewlet.
 TEST(Paint, IsAsBeforeAfterACallbackThrew) {
   static int calls;  // until it throws

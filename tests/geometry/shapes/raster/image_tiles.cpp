@@ -363,6 +363,34 @@ TEST(ImageTile, BearsWhatTheHostDoesWhenItIsAsked) {
   }
 }
 
+TEST(ImageTile, GivesNoLayerToWhatTheHostAssignsWhenItIsAsked) {
+  static PlotView* plot;
+  PlotView own(100, 20);
+  plot = &own;
+  static const auto add = [](uint32_t colour, double z) {
+    const double corners[] = {50, 5, z, 60, 5, z, 60, 15, z, 50, 15, z};
+    plot->element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+  };
+  ImageHost host;
+  host.width = 8, host.height = host.tile = 8;
+  RDMultiResImage* const image = rowOfTiles(1);
+  add(0xFF0000, -0.5);
+  rd_projectDepth(own.view, 0.5);
+  own.element(rd_defineMatSymb(0, 0, 1, 0), [](RDElement* e) {
+    const double ends[] = {80, 5, 0, 90, 15, 0};
+    rd_addLineStrip(e, 2, ends);
+  });
+  ASSERT_EQ(own.capture(image), -1);
+  rd_projectDepth(own.view, 0);
+  rd_defineImageTileCB([](RDView* v, RDCache* cache, RDMultiResImage* i, int32_t l, int32_t r, int32_t c) {
+    add(0x0000FF, 0);
+    return ImageHost::answer(v, cache, i, l, r, c);
+  });
+  own.paint();
+  EXPECT_EQ(own.paint().at(55, 10), 0x0000FFu) << "the nearer one";
+  rd_deleteMultiResImage(image);
+}
+
 // Flat images lie at their depth.
 TEST(ImageTile, TakesTheClipSetAndTheRoomThatItIsGiven) {
   BoundView bound(200, 100);
