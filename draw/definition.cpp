@@ -112,6 +112,17 @@ std::optional<Frustum> makeFrustum(Vec3d p0, const Vec3d& p1, const Vec3d& p2, V
   return usable(def) ? std::optional(made) : std::nullopt;
 }
 
+// The frustum that a host gave, for this viewport.
+std::optional<Frustum> makeFrustum(const decltype(RDRenderState::lastFrustum)& given, const Rect& viewport, bool flat) {
+  const auto& [p0, p1, p2, p3, fraction] = given;
+  Vec3d shift;
+  if (settings().matchd11 && viewport.w > 0 && viewport.h > 0) {  // half a pixel
+    shift = (p1 - p0) * double(0.5f / static_cast<float>(viewport.w)) -
+            (p2 - p0) * double(0.5f / static_cast<float>(viewport.h));
+  }
+  return makeFrustum(p0 + shift, p1 + shift, p2 + shift, p3 + shift * fraction, fraction, flat);
+}
+
 // A parallel view lies around its origin and has room for what lies exactly on its front and on its back.
 void makeRoom(ViewDefinition& def, const Vec3d& toViewer, float unit) {
   const float atFront = std::max(unit, def.near * 0x1p-24f), atBack = std::max(unit, def.far * 0x1p-24f);
@@ -215,15 +226,11 @@ int32_t RDRenderState::defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec
   const double depth2 = dot(z, z);
   const bool finite = isFinite(p0) && isFinite(p1) && isFinite(p2) && isFinite(p3) && std::isfinite(fraction);
   if (!finite || dot(x, x) < 1e-5 || dot(y, y) < 1e-5 || depth2 < 1e-5 || depth2 > FLT_MAX) return 15;
-  Vec3d shift;
-  if (settings().matchd11 && viewport.w > 0 && viewport.h > 0) {  // half a pixel
-    shift = x * double(0.5f / static_cast<float>(viewport.w)) - y * double(0.5f / static_cast<float>(viewport.h));
-  }
-  const std::optional<Frustum> made =
-      makeFrustum(p0 + shift, p1 + shift, p2 + shift, p3 + shift * fraction, fraction, flat);
+  const decltype(lastFrustum) given{p0, p1, p2, p3, fraction};
+  const std::optional<Frustum> made = makeFrustum(given, viewport, flat);
   if (!made) return 15;
 
-  if (settings().matchd11) lastFrustum = {p0, p1, p2, p3, fraction};
+  lastFrustum = given;
   if (plotBound && (plot || viewDefined != 1)) viewport.h = 0;  // as high as the new box asks for
   viewDefined = 1;
   view2d = flat;
@@ -291,6 +298,18 @@ void RDRenderState::updatePixelScales() {
     depthEpsilon = static_cast<float>((def.far - def.near) * depthStep);
   }
   sidePlaneRect = viewport;
+}
+
+void followViewport(RDRenderState& state) {
+  state.updatePixelScales();
+  if (state.viewDefined != 1 || state.view2d || state.def.perspective || state.viewport.w == 0) return;
+  std::optional<Frustum> made = makeFrustum(state.lastFrustum, state.viewport, false);
+  if (!made) return;
+  makeRoom(made->def, made->toViewer, 1 / state.pixelsPerUnit[0]);
+  if (made->def.near == state.def.near && made->def.far == state.def.far) return;  // a scroll may have moved it since
+  state.def = made->def;
+  state.drawContext->preparedEntry = nullptr;
+  makeAllPlanes(state);
 }
 
 void RDRenderState::placeByPlotCentre() {

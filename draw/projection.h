@@ -19,6 +19,9 @@ inline void savePlanes(RDRenderState& state) {
   state.sidePlaneRect = state.viewport;
 }
 
+// Between paints, once the viewport has another size: a parallel view has room for a pixel's size before its front and
+// behind its back.
+void followViewport(RDRenderState& state);
 void updateProjection(RDRenderState& state);
 // Brings what is drawn nearer by less than can be seen: it lies over its like, whose depths are rounded otherwise.
 void drawOverItself(RDRenderState& state);

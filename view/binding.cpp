@@ -88,22 +88,22 @@ int32_t refuseSize(RDView& view) {
   return 19;
 }
 
+// Nothing paints, locates or waits in a frame of the view: its lists may go.
+bool isIdle(const RDView& view) {
+  const RDWindowContext* const window = windowOf(&view);
+  return view.asked == 0 && !(window && window->frameKind) && !ViewInUse::of(&view);
+}
+
 // What follows every binding: the view box in pixels, the background, the display tolerance.
 void settleBinding(RDView& view, const float* background) {
   RDRenderState& state = view.renderState;
   if (state.viewDefined != 1) state.installDefaultView();  // world coordinates are pixels, of the new viewport too
-  state.updatePixelScales();
+  isIdle(view) ? followViewport(state) : state.updatePixelScales();
   if (state.plotBound && state.viewDefined == 1) state.placeByPlotCentre();
   savePlanes(state);
   state.backgroundKind = 0, state.background[3] = 0;
   setBackground(state, background);
   state.displayTolerance2 = settings().dtol * settings().dtol;
-}
-
-// Nothing paints, locates or waits in a frame of the view: its lists may go.
-bool isIdle(const RDView& view) {
-  const RDWindowContext* const window = windowOf(&view);
-  return view.asked == 0 && !(window && window->frameKind) && !ViewInUse::of(&view);
 }
 
 bool hasCapture(const std::shared_ptr<DisplayList>& list) { return list && list->captureCache; }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "draw/projection.h"
 #include "draw/rdglib.h"
 #include "frame/luminance.h"
 #include "frame/window_context.h"
@@ -240,9 +241,11 @@ void updateEdgeStyle(RDRenderState& state) {
 
 void copySettings(RDRenderState& state, const RDRenderState& other) {
   static_cast<ViewSettings&>(state) = other;
-  state.updatePixelScales();
+  state.lastFrustum = other.lastFrustum;
   std::copy(other.savedPlanes, other.savedPlanes + 6, state.savedPlanes);
   state.restoreViewBounds();
+  followViewport(state);
+  savePlanes(state);
   state.noBoundingRanges = settings().nobrange;
   state.rangeCulling = true;
   state.drawContext->preparedEntry = state.drawContext->activeClipSet = nullptr;

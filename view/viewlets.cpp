@@ -99,7 +99,7 @@ int32_t layoutViewlets(RDView& view, const RDView* asked) {
     takePage(view.renderState, viewlet.renderState);  // which may have come after the viewlet
     if (viewlet.renderState.viewDefined == 0) viewlet.renderState.installDefaultView();
     if (!placeViewlet(view, viewlet) && &viewlet == asked) status = 16;
-    viewlet.renderState.updatePixelScales();
+    followViewport(viewlet.renderState);
     cutAtParent(view.renderState, viewlet.renderState);
     savePlanes(viewlet.renderState);
   });

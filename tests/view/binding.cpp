@@ -69,6 +69,43 @@ TEST(Binding, LeavesNothingToScrollInAWindowThatHasAnotherSize) {
   for (const double x : {0, 5}) EXPECT_EQ(look(scene.view, x), 113) << "all has to be painted";
 }
 
+TEST(Binding, AViewThatWasAnIconSeesNoDeeperInALargerWindow) {
+  Scene scene;
+  const double tiny[] = {4, 3}, middle[] = {32, 24, 0};
+  const float paper[] = {1, 1, 1};
+  const HWND icon = rdw_create(0, 0, 4, 3);
+  rd_assignDC(scene.view, rdw_dc(icon), tiny, corner, tiny, paper);
+  look(scene.view, 0);
+  scene.square(red, 5, 5, 10, 20);    // before the front, by less than a pixel of the icon
+  scene.square(blue, 5, 20, 10, 10);  // on it
+  const auto expectThat = [&](RDView* view, const char* who) {
+    rd_paintFrame(view, 9, nullptr, nullptr);
+    const Picture picture = scene.picture();
+    EXPECT_EQ(picture.count(seenRed), 0u) << who;
+    EXPECT_EQ(picture.count(seenBlue), 100u) << who;
+  };
+  RDView* const clone = rd_createView();
+  rd_assignDC(clone, rdw_dc(scene.window), scene.size, corner, scene.size, paper);
+  rd_cloneView(scene.view, clone);
+  expectThat(clone, "a clone");
+  rd_deleteView(clone);
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, paper);
+  expectThat(scene.view, "the view itself");
+
+  rd_assignDC(scene.view, rdw_dc(icon), tiny, corner, tiny, paper);
+  RDView* const viewlet = rd_createView();  // defined with the size of the last window
+  look(viewlet, 0);
+  rd_viewWireframe(viewlet, 0, 0);
+  rd_assignElementToView(viewlet, scene.makeSquare(red, 5, 5, 10, 20), 0);
+  rd_assignElementToView(viewlet, scene.makeSquare(blue, 5, 20, 10, 10), 0);
+  rd_resetView(scene.view);
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, paper);
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 64, 48, nullptr, nullptr), 0);
+  expectThat(scene.view, "a viewlet");
+  rd_deleteView(viewlet);
+  rdw_destroy(icon);
+}
+
 TEST(Binding, CutsTheViewportAtTheWindow) {
   Scene scene;
   const double size[] = {800, 600}, origin[] = {100, 50}, extent[] = {900, 100};
