@@ -31,8 +31,9 @@ const RenderMaterial* fillMaterial(const RDDrawContext& context, bool strict) {
 // Whether the outline of a filled area looks different from the area.
 bool outlineShows(const RDDrawContext& context) {
   const MatSymb& s = *context.symbology;
+  const bool hatched = context.fillTexture && context.fillTexture->isAlphaOnly();
   return s.lineColor != s.fillColor || (s.width > 1 && context.renderState->viewAttributes & ViewBit::LineWidths) ||
-         context.lineStyle || context.requestedState & state::Background;
+         context.lineStyle || hatched || context.requestedState & state::Background;
 }
 
 // Gives each part to the pass that its transparency asks for.

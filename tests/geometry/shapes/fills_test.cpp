@@ -172,6 +172,28 @@ TEST(Fills, HatchesRunOnWallsAsInThePlan) {
   }
 }
 
+// An outline would not be seen around an area of one colour; around a hatch it is.
+TEST(Fills, HatchesHaveAnOutlineInTheirOwnColourToo) {
+  constexpr uint32_t grey = 0x303030;
+  uint8_t texels[16 * 16];
+  for (int i = 0; i < 16 * 16; ++i) texels[i] = i / 16 < 3 ? 255 : 0;
+  const double size[] = {1 / 16.0, 0, 0, 0, 1 / 16.0, 0};
+  for (const uint32_t attributes : {0, 1, 0x200}) {
+    BoundView view(100, 80);
+    rd_viewWireframe(view.view, 0, 1);
+    const double p0[] = {0, 0, -10}, p1[] = {100, 0, -10}, p2[] = {0, 80, -10}, near[] = {0, 0, 10};
+    rd_defineFrustum2d(view.view, p0, p1, p2, near);
+    rd_setDispListAttributes(view.view, attributes);
+    rd_defineTexture(1, "hatch", 16, 16, 1, 5, texels), rd_setFillTexture(1, 1, size);
+    const RDMatSymb* symbology = rd_defineMatSymbExt(grey, grey, 1, 0, 0, 0, 0, 1, 0);
+    view.element(symbology, [](RDElement* e) { addRectangle(e, {10, 10}, {90, 70}); });
+    rd_paintFrame(view.view, 9, nullptr, nullptr);
+    const Picture picture = view.picture();
+    EXPECT_EQ(picture.at(10, 35), grey) << "list attributes " << attributes;
+    EXPECT_EQ(picture.at(11, 35), paper) << "list attributes " << attributes;
+  }
+}
+
 TEST(Fills, ClipWithTheStencilAsWithPlanes) {
   const double identity[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
   Picture pictures[2];
