@@ -111,6 +111,10 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
   // Glass first leaves its depths, for which shadows are counted. Then what lies in the nearest plane is laid on the
   // picture in its order.
   const bool glass = kind.colour ? kind.pass == Pass::Glass : drawsDepthAlone();
+  const d3d11::Cover cover{
+      device::pixelsOf(views_.of(kind), faces.low(), faces.high()), kind.projection, {faces.low(), faces.high()}};
+  // In the plane of what waits it lies over that. Shadows need all faces in one layer.
+  if (kind.colour && solid && !blends && !inShadows_ && merge_.holdsBack(cover)) merge_.finish();
   // What blends comes on the lit picture.
   const bool waits = kind.colour && solid && blends &&
                      (merge_.open() == Layer::Faces || (lit && inShadows_ && merge_.begin(Layer::Faces, kind)));
@@ -128,8 +132,6 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
   uint32_t variant = kind.texture.texture ? shaders::Textured : 0;
   if (kind.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
-  const d3d11::Cover cover{
-      device::pixelsOf(views_.of(kind), faces.low(), faces.high()), kind.projection, {faces.low(), faces.high()}};
   if (inGlass) draw.targets = merge_.glassTargets(cover);
   if (!kind.colour) {
     draw.targets.colours = {};
@@ -149,7 +151,7 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
   if (waits) {
     if (inShadows) merge_.cover(cover);
     const TextureRecord* const texture = kind.texture.texture;
-    return merge_.drawLater(draw, texture ? texture->keptCopy() : nullptr, kind.area, inShadows);
+    return merge_.drawLater(draw, cover, texture ? texture->keptCopy() : nullptr, kind.area, inShadows);
   }
   if (kind.colour && inGlass) merge_.shade(draw, inShadows);
   device_->draw(draw), device_->flushPortion();

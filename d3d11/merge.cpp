@@ -1,6 +1,7 @@
 #include "d3d11/merge.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "base/restore.h"
@@ -71,10 +72,19 @@ std::optional<FloatBox> Merge::boxOf(uint32_t projection) const {
   return open_ != Layer::None && projection == projection_ ? std::optional(box_) : std::nullopt;
 }
 
-void Merge::drawLater(const gpu::Draw& draw, std::shared_ptr<const gpu::Texture> texture,
+void Merge::drawLater(const gpu::Draw& draw, const Cover& faces, std::shared_ptr<const gpu::Texture> texture,
                       const device::ClipAreas::Area& area, const gpu::Shader* inShadows) {
-  waiting_.push_back({draw, std::move(texture), area, inShadows});
+  waiting_.push_back({draw, faces.box, std::move(texture), area, inShadows});
   if (draw.depth.stencil) awaitedMarks_ |= draw.depth.readMask;
+}
+
+bool Merge::holdsBack(const Cover& faces) const {
+  if (waiting_.empty()) return false;
+  float farthest = 0;
+  for (size_t i = 0; i < 3; ++i)
+    farthest = std::max({farthest, std::abs(faces.box.min[i]), std::abs(faces.box.max[i])});
+  const FloatBox box = faces.box.widened(1e-6f * farthest);  // for rounding
+  return std::ranges::any_of(waiting_, [&](const Later& later) { return later.box.overlaps(box); });
 }
 
 void Merge::finish() {

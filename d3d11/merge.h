@@ -56,8 +56,10 @@ class Merge {
   void shade(gpu::Draw& draw, const gpu::Shader* inShadows) const;
 
   // Draws in an area when the layer ends, with this texture. Its memory is lent until the frame ends.
-  void drawLater(const gpu::Draw& draw, std::shared_ptr<const gpu::Texture> texture,
+  void drawLater(const gpu::Draw& draw, const Cover& faces, std::shared_ptr<const gpu::Texture> texture,
                  const device::ClipAreas::Area& area, const gpu::Shader* inShadows);
+  // Whether some of that may lie in a plane with these faces.
+  bool holdsBack(const Cover& faces) const;
   // The marks in the stencil that draws wait for.
   uint8_t awaitedMarks() const { return awaitedMarks_; }
 
@@ -88,6 +90,7 @@ class Merge {
   size_t shadowedSlices_ = 0;  // with bits in them
   struct Later {
     gpu::Draw draw;
+    FloatBox box;
     std::shared_ptr<const gpu::Texture> texture;  // that it reads
     device::ClipAreas::Area area;
     const gpu::Shader* inShadows;

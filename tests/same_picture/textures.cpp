@@ -146,6 +146,22 @@ static const Scene leaves{"cut out leaves", {.levels = 4, .others = 2e-3}, [](St
                             s.show(v);
                           }};
 
+// A road on an aerial photo with clear parts, in its plane.
+static const Scene onPhoto{"an area on a picture with clear parts", {.levels = 4}, [](Stage& s) {
+                             const std::vector<uint8_t> texels = leaf(64);
+                             rd_defineTexture(Leaf, "leaf", 64, 64, 1, 6, texels.data());
+                             RDView* const v = s.flat(true);
+                             rd_viewSmooth(v, 0, 12);
+                             s.shape(v, s.grey, {40, 40, 0, 600, 40, 0, 600, 440, 0, 40, 440, 0});
+                             RDElement* const photo = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+                             const uint32_t cell = Leaf;
+                             const double corners[] = {100, 60, 2, 500, 60, 2, 100, 420, 2, 500, 420, 2};
+                             rd_addMosaic(photo, 1, 1, &cell, corners);
+                             s.end(v, photo);
+                             s.shape(v, s.blue, {60, 200, 2, 560, 200, 2, 560, 260, 2, 60, 260, 2});
+                             s.show(v);
+                           }};
+
 // Without tones: what texels darken may be brighter than the screen before. What is cut out has sharp edges.
 static const Scene bright{
     "cut out leaves in bright light", {.levels = 4, .others = 1e-3}, [](Stage& s) {
