@@ -22,7 +22,10 @@ RD_API void rdi_displayIcon2d(RDView* view, uint32_t texture, const double* posi
 /* A grid of cells with a texture each. `textures` has rows x columns ids, row by row; null, or what is not defined yet,
    leaves cells free for good. `points` are the (rows + 1) x (columns + 1) corners, row by row. The first texel of a
    cell lies at its first corner, the rows of texels run along the rows of the grid. A texture is tinted by the fill
-   colour, which white leaves out; tiles and icons keep their colours, also in shadows, and show in every display. */
+   colour, which white leaves out; tiles and icons keep their colours, also in shadows, and show in every display.
+   Except in plans whose list has attribute 1 or 0x200, tiles and icons with alpha are painted after all that is opaque,
+   and cover what lies in their plane. A texture with alpha is painted in its turn: assign it after what is seen through
+   it, and before what lies on it. */
 RD_API void rd_addMosaic(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
                          const double* points);
 /* rd_addMosaic with x and y for each corner. */
