@@ -143,7 +143,7 @@ void EntrySlots::selectPasses(LaterPasses& passes) {
 
 void EntrySlots::forEachWalk(FunctionRef<void(PaintWalk&)> visit) {
   for (ShownList& shown : shown_)
-    for (PaintWalk* walk : {&shown.whole, &shown.part, &shown.output}) visit(*walk);
+    for (PaintWalk* walk : shown.walks()) visit(*walk);
 }
 
 void EntrySlots::forEachPlace(FunctionRef<void(DisplayEntry*&)> visit) {
@@ -184,7 +184,7 @@ ShownList& EntrySlots::shownIn(const RDView& view) {
 void EntrySlots::forget(const RDView& view) {
   const auto shown = std::find_if(shown_.begin(), shown_.end(), [&](const ShownList& s) { return s.view == &view; });
   if (shown == shown_.end()) return;
-  for (PaintWalk* walk : {&shown->whole, &shown->part, &shown->output}) {
+  for (PaintWalk* walk : shown->walks()) {
     selectPasses(walk->later);
     letGo();
     emptyTemporarySlots();

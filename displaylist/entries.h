@@ -1,6 +1,7 @@
 // The entries of a display list, which say what is drawn, in four queues ("slots").
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <list>
@@ -161,6 +162,7 @@ struct ShownList {
   PaintWalk whole;     // in its window, but for what is stale there and for the part
   PaintWalk part;      // in the part of the window that is being painted anew
   PaintWalk output;    // of exports
+  PaintWalk drawn;     // of a frame in which the host draws over the window, while the paint of that is stopped
   bool glass = false;  // later passes have drawn: new elements would lie over that, not behind it
   bool soft = false;   // it has lines whose sides mix with what is behind them: so would these of new elements there
   bool linesWaited = false;  // and they waited for that
@@ -179,7 +181,10 @@ struct ShownList {
   // Of each group the places of the entries that the picture in the window has: clicks find no others.
   std::vector<uint64_t> seen;
 
-  bool hasLaterPasses() const { return !whole.later.empty() || !part.later.empty() || !output.later.empty(); }
+  std::array<PaintWalk*, 4> walks() { return {&whole, &part, &output, &drawn}; }
+  bool hasLaterPasses() const {
+    return !whole.later.empty() || !part.later.empty() || !output.later.empty() || !drawn.later.empty();
+  }
   bool sees(const DisplayEntry& entry) const { return seen[entry.group] >> entry.place & 1; }
   void see(const DisplayEntry& entry) { seen[entry.group] |= uint64_t{1} << entry.place; }
   void see(const EntryGroup& group) { seen[group.first->group] = group.places; }
@@ -188,7 +193,8 @@ struct ShownList {
   // No more are counted: then it might as well be all.
   static constexpr size_t mostMissed = 1000;
 
-  ShownList(const RDView& of, std::pmr::memory_resource* nodes) : view(&of), whole(nodes), part(nodes), output(nodes) {}
+  ShownList(const RDView& of, std::pmr::memory_resource* nodes)
+      : view(&of), whole(nodes), part(nodes), output(nodes), drawn(nodes) {}
 };
 
 // The queue of the current slot is the object's own head, tail and cursor. Slot 0 holds what the host assigned; the

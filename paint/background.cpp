@@ -170,8 +170,7 @@ void setOverlay(RDView& view) {
   RDDrawContext& context = view.drawContext;
   RDWindowContext* const window = windowOf(&view);
   flushImmediateElement(view);
-  // What a stopped paint has left comes at its end.
-  if (!walkOf(view).isStopped()) paintDeferredPasses(openPaintOf(view), true);
+  paintDeferredPasses(openPaintOf(view), true);
   if (!(view.asked & paint::Overlay)) ++context.overlayLevel;
   view.asked |= paint::Overlay;
   setUpLights(openPaintOf(view));

@@ -165,6 +165,7 @@ int32_t endFrame(const Paint& paint) {
   RDWindowContext* const window = paint.window;
   if (!view.frame.isOutside && context.glib) {
     flushImmediateElement(view);
+    joinStoppedPaint(view);
     leaveClips(view);
     // A stopped viewlet needs its depths for what is left of it.
     const bool stopped = !(paint.asked & paint::Stepwise) && paint.walk().isStopped();

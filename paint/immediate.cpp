@@ -285,7 +285,7 @@ int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
     // What waits for a later paint would be drawn over the viewlet.
     RDView* const previous = target(view);
     flushImmediateElement(*previous);
-    if (viewlet && hasLaterPasses(*previous)) paintDeferredPasses(openPaintOf(*previous), true);
+    if (viewlet && !walkOf(*previous).later.empty()) paintDeferredPasses(openPaintOf(*previous), true);
     return switchFrameViewlet(*view, viewlet, flag != 0);
   }
   if (!viewlet) {

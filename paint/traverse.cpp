@@ -78,7 +78,7 @@ bool stops(const Paint& paint) {
 
 void deferEntry(RDView& view, const DisplayEntry& entry) {
   RDDrawContext& context = view.drawContext;
-  requestDeferredSlots(&view);
+  requestDeferredSlots(view, walkOf(view).later);
   for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {
     if (context.pass.requests[slot]) view.currentList->addToSlot(view, entry, slot);
     context.pass.requests[slot] = 0;

@@ -74,7 +74,7 @@ void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, Sym
   const uint32_t current = list.currentSlot;
   for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {
     if (!context.pass.requests[slot]) continue;
-    requestDeferredSlots(&view);
+    requestDeferredSlots(view, walkOf(view).later);
     list.selectSlot(slot);
     assign(element->id);
     element->cache->inPaint = true;
@@ -85,7 +85,21 @@ void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, Sym
 
 PaintWalk& walkOf(const RDView& view, uint32_t mode) {
   ShownList& shown = view.currentList->shownIn(view);
+  if (mode & paint::Stepwise && shown.whole.isStopped()) return shown.drawn;
   return mode & paint::Export ? shown.output : mode & paint::Part ? shown.part : shown.whole;
+}
+
+void joinStoppedPaint(RDView& view) {
+  DisplayList& list = *view.currentList;
+  ShownList& shown = list.shownIn(view);
+  LaterPasses& drawn = shown.drawn.later;
+  if (drawn.empty()) return;
+  requestDeferredSlots(view, shown.whole.later);
+  for (uint32_t slot = 1; slot < EntrySlots::count; ++slot)
+    for (const DisplayEntry* entry = drawn.queues[slot - 1].head; entry; entry = entry->queueNext)
+      if (!entry->isDead()) list.addToSlot(view, *entry, slot);
+  list.selectPasses(drawn);
+  list.emptyTemporarySlots();
 }
 
 void freeDrawnTextures(RDView& view) {
@@ -99,17 +113,17 @@ void forgetLists(const RDView& view) {
     if (list) list->forget(view);
 }
 
-void requestDeferredSlots(RDView* view) {
-  if (view->drawContext.locate.mode) return;
-  DisplayList& list = *view->currentList;
-  list.selectPasses(walkOf(*view).later);
+void requestDeferredSlots(RDView& view, LaterPasses& later) {
+  if (view.drawContext.locate.mode) return;
+  DisplayList& list = *view.currentList;
+  list.selectPasses(later);
   list.requestTemporarySlot(softSlot);
-  if (view->renderState.sortsGlass()) {
+  if (view.renderState.sortsGlass()) {
     list.requestSortedSlot(softSlot);
   } else {
     list.requestTemporarySlot(transparentSlot);
   }
-  if (view->renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
+  if (view.renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
 }
 
 void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {

@@ -397,7 +397,7 @@ RD_API int32_t rdi_lighting(RDView* view, int32_t on);
    the host sets another. It has the default lights; rdi_lighting(view, 0) shows its colours as they are. Transparent
    fills have no outline here: draw that as a line. */
 RD_API void rdi_overlay(RDView* view);
-/* Draws the transparent parts that wait. */
+/* Draws the transparent parts that wait; those of a stopped paint come at its end. */
 RD_API void rdi_showTransparent(RDView* view);
 /* Shows in the window what the open frame has so far. */
 RD_API int32_t rdi_showProgress(RDView* view);

@@ -110,21 +110,38 @@ TEST(Passes, TextLeavesLinesWholeThatItCovers) {
   EXPECT_TRUE(samePicture(scene.picture(), smooth));
 }
 
+// But the glass that the host draws meanwhile can be shown at once.
 TEST(Passes, OfAStoppedPaintWaitWhileTheHostDrawsOverIt) {
-  Scene scene;
-  look(scene.view, 0);
-  rd_viewSmooth(scene.view, 0, 0);
-  scene.square(halfRed, 10, 10, 20, 5);
-  for (const double x : {15.0, 40.0}) scene.square(blue, x, 15);
-  rd_paintFrame(scene.view, 9, nullptr, nullptr);
-  const Picture whole = scene.picture();
-  ASSERT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, 1, 0), 100);
-  rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1);
-  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0), rdi_overlay(scene.view), rdi_endPaint(scene.view);
-  rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1);
-  rd_paint(scene.view, 9, nullptr, nullptr, 0);
-  rd_paintLast(scene.view, 9, nullptr, nullptr);
-  EXPECT_TRUE(samePicture(scene.picture(), whole));
+  for (const bool flat : {false, true})
+    for (void (*const show)(RDView*) : {rdi_overlay, rdi_showTransparent, (void (*)(RDView*)) nullptr}) {
+      Scene scene;
+      const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
+      flat ? rd_defineFrustum2d(scene.view, p0, p1, p2, p3) : rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+      rd_viewSmooth(scene.view, 0, 0);
+      scene.square(halfRed, 10, 10, 20, 5);
+      for (const double x : {15.0, 40.0}) scene.square(blue, x, 15);
+      RDElement* const pane = scene.makeSquare(halfRed, 25, 5, 10, 2);
+      const auto draw = [&] {
+        rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0);
+        rdi_displayElement(scene.view, pane);
+        if (show) show(scene.view);
+        rdi_endPaint(scene.view);
+      };
+      const auto finish = [&] {
+        rd_paint(scene.view, 9, nullptr, nullptr, 0), rd_paintLast(scene.view, 9, nullptr, nullptr);
+        return scene.picture();
+      };
+      rd_paint(scene.view, 9, nullptr, nullptr, 1);
+      if (!show) draw();
+      const Picture whole = finish();
+      ASSERT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, 1, 0), 100);
+      rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1);
+      const Picture before = scene.picture();
+      draw();
+      EXPECT_EQ(samePicture(scene.picture(), before), !show);
+      rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1);
+      EXPECT_TRUE(samePicture(finish(), whole)) << flat << !show;
+    }
 }
 
 TEST(Passes, ReachHighlightedElementsOnTop) {
