@@ -168,7 +168,7 @@ int32_t endFrame(const Paint& paint) {
     joinStoppedPaint(view);
     leaveClips(view);
     // A stopped viewlet needs its depths for what is left of it.
-    const bool stopped = !(paint.asked & paint::Stepwise) && paint.walk().isStopped();
+    const bool stopped = walkOf(view, paint.asked & ~uint32_t(paint::Stepwise)).isStopped();
     if (window && !view.windowContext && state.collapseDepth && !stopped) {
       const Restore clip(window->clipRect, ownArea(view, *window));
       clearDepthArea(view);

@@ -233,6 +233,13 @@ TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
     for (int32_t restart = 1; rd_timedPaint(scene.view, 9, nullptr, nullptr, restart, 0) == 100;) restart = 0;
     rd_paintLast(scene.view, 9, nullptr, nullptr);
     EXPECT_TRUE(samePicture(scene.picture(), whole)) << "in a step for each element";
+    for (int32_t restart = 1; rd_timedPaint(scene.view, 9, nullptr, nullptr, restart, 0) == 100; restart = 0) {
+      rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0);
+      rdi_selectViewlet(scene.view, scene.viewlet, 0);
+      rdi_endPaint(scene.view);
+    }
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    EXPECT_TRUE(samePicture(scene.picture(), whole)) << "with frames of the host in between";
     const double origin[] = {24, 18}, size[] = {10, 8};  // inside the viewlet
     rd_paintFrame(scene.view, 9, origin, size);
     EXPECT_TRUE(samePicture(scene.picture(), whole)) << "a part again";
