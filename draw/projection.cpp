@@ -106,7 +106,7 @@ void drawOverItself(RDRenderState& state) {
   const ViewDefinition& def = state.def;
   if (state.view2d) return;  // flat elements have the same depths everywhere
   constexpr float steps = 0x1p-21f;
-  const float part = 1 / (64 * state.pixelsPerUnit[0]);  // of a pixel, in units
+  const float part = 1 / (256 * state.pixelsPerUnit[0]);  // of a pixel, in units: as finely devices place corners
   if (def.perspective)
     state.projection[3][2] *= 1 + part / def.distance + steps;
   else

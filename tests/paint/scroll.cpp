@@ -241,6 +241,21 @@ TEST(Scroll, LetsElementsBeDrawnOverThemselves) {
   }
 }
 
+TEST(Scroll, LeavesThinCoatsOnWhatIsDrawnAgain) {
+  Scene scene;
+  look(scene.view, 0, 0);
+  RDElement* const wall = scene.square(blue, 10, 10, 30);
+  scene.square(red, 15, 15, 10, 0.01);
+  scene.paint();
+  EXPECT_EQ(look(scene.view, 3.3), 110);
+  EXPECT_EQ(rd_scroll(scene.view), 0);
+  const Picture before = scene.picture();
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0);
+  rdi_displayElement(scene.view, wall);
+  rdi_endPaint(scene.view);
+  EXPECT_TRUE(samePicture(scene.picture(), before));
+}
+
 TEST(Scroll, StaysWithThePictureWhenItMovesByLessThanAPixel) {
   for (const double fraction : {1.0, 0.5}) {
     Scene scene;
