@@ -9,11 +9,6 @@
 #include "displaylist/element.h"
 #include "displaylist/record_pool.h"
 
-struct EntryGroup;
-struct RDDrawContext;
-struct RDRenderState;
-struct RDView;
-
 struct BoundingRangeRecord {
   BoundingRangeRecord* next = nullptr;  // the one around it
   Vec3f corners[8];                     // in view coordinates

@@ -22,7 +22,6 @@ class RDFX;
 class RDGlib;
 class RDGlibD3D;
 class RDKelvor;
-struct BoundingRangeRecord;
 struct ClipSetEntry;
 struct ColorTable;
 struct DamageRecord;

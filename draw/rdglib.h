@@ -10,7 +10,6 @@
 struct LightRecord;
 struct Look;
 struct RDDrawContext;
-struct TextureRecord;
 
 // The lines of a picture whose paint was stopped, as long as they wait for the rest of its faces.
 struct PausedLines {

@@ -41,7 +41,7 @@ struct ColorBlock {
   // Bits of `blockFlags`, which the host gives.
   enum : uint32_t { Grey = 0x1, Alpha = 0x2 };
   // Bits of `conversionWord`: how white is shown, and what white the drawing has.
-  enum : uint32_t { WhiteToBlack = 0x1, HasWhite = 0x2000, HasTableWhite = 0x4000, White = HasWhite | HasTableWhite };
+  enum : uint32_t { WhiteToBlack = 0x1, HasWhite = 0x2000, HasTableWhite = 0x4000 };
 
   uint32_t backgroundColor = 0x400000, foregroundColor = 0xC0FFC0;  // the first three bytes replace those of a texel
   uint32_t conversionWord = 0;

@@ -9,7 +9,6 @@
 #include "draw/view_record.h"
 
 struct DisplayList;
-struct RDWindowContext;
 
 // The view that takes a call: the current viewlet, else the view itself; null when the handle no longer lives.
 RDView* target(RDView* view);
