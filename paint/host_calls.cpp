@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/make_room.h"
-#include "paint/walk.h"
+#include "paint/hosts_turn.h"
 #include "platform/floats.h"
 
 HostCalls* HostCalls::current = nullptr;

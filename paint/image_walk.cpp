@@ -7,6 +7,7 @@
 #include "displaylist/image_tiles.h"
 #include "draw/projection.h"
 #include "paint/export.h"
+#include "paint/hosts_turn.h"
 #include "paint/walk.h"
 #include "rendara/images.h"
 

@@ -14,6 +14,7 @@
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "paint/clip_switch.h"
+#include "paint/hosts_turn.h"
 #include "paint/looks.h"
 #include "paint/page_order.h"
 #include "paint/placement.h"
@@ -336,18 +337,6 @@ void fetchRecords(const EntryGroup& group, uint64_t wanted) {
 }
 
 }  // namespace
-
-HostsTurn::HostsTurn(RDView& painted)
-    : viewlet_((painted.parent ? painted.parent : &painted)->currentViewlet, nullptr),
-      context_(painted.drawContext),
-      layer_(context_.depthOffset) {
-  enterLayer(0);
-}
-
-void HostsTurn::enterLayer(int32_t layer) {
-  context_.depthOffset = layer;
-  if (layer_ && !context_.vectorMode) applyDepthOffset(context_);
-}
 
 void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(EntryGroup&)> wanted,
                   FunctionRef<Walk(DisplayEntry&)> visit) {

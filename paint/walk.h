@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/function_ref.h"
-#include "base/restore.h"
 #include "view/kept.h"
 #include "view/view.h"
 
@@ -33,23 +32,6 @@ struct Paint {
 };
 // The one that is open in a view, for calls of the host that go on with it.
 inline Paint openPaintOf(RDView& view) { return {view, windowOf(&view), view.asked}; }
-
-// While the host is asked amid the paint or export of a view: what it does then is neither for the viewlet nor for the
-// layer that is being painted.
-class HostsTurn {
- public:
-  explicit HostsTurn(RDView& painted);
-  ~HostsTurn() { enterLayer(layer_); }
-  HostsTurn(const HostsTurn&) = delete;
-  HostsTurn& operator=(const HostsTurn&) = delete;
-
- private:
-  void enterLayer(int32_t layer);
-
-  const Restore<RDView*> viewlet_;
-  RDDrawContext& context_;
-  const int32_t layer_;
-};
 
 enum class Walk {
   Next,
