@@ -109,11 +109,18 @@ constexpr Vec3<To> to(Vec3<T> a) {
   return {To(a.x), To(a.y), To(a.z)};
 }
 
+// For `normalized`, of a vector whose square is too large for a number.
+template <class T>
+[[gnu::cold]] Vec3<T> normalizedLarge(Vec3<T> a) {
+  const T size = std::max({std::abs(a.x), std::abs(a.y), std::abs(a.z)});
+  a = {a.x / size, a.y / size, a.z / size};
+  return a * (1 / length(a));
+}
 // The same direction with length 1; a zero vector stays as it is.
 template <class T>
-Vec3<T> normalized(Vec3<T> a) {
+inline Vec3<T> normalized(Vec3<T> a) {
   const T n = length(a);
-  if (std::isinf(n) && isFinite(a)) return normalized(a * T(0x1p-70));  // the square is too large for a number
+  if (std::isinf(n)) return normalizedLarge(a);
   return n > 0 ? a * (1 / n) : a;
 }
 

@@ -123,7 +123,7 @@ void EntrySlots::clearEntries() {
   entries_.clear();
   temporaryEntries_.clear();
   lastOfKey_.clear();
-  counts_.clear();
+  counts_.clear(), counted_ = nullptr;
 }
 
 void EntrySlots::selectSlot(uint32_t slot) {
@@ -151,12 +151,15 @@ void EntrySlots::forEachPlace(FunctionRef<void(DisplayEntry*&)> visit) {
   for (ShownList& shown : shown_) visit(shown.bookmark);
 }
 
+void EntrySlots::forEachLater(FunctionRef<void(LaterPasses&)> visit) {
+  visit(unshown_);
+  forEachWalk([&](PaintWalk& walk) { visit(walk.later); });
+}
+
 void EntrySlots::inEachPaint(FunctionRef<void()> act) {
   LaterPasses& before = *passes_;
-  selectPasses(unshown_);
-  act();
-  forEachWalk([&](PaintWalk& walk) {
-    selectPasses(walk.later);
+  forEachLater([&](LaterPasses& passes) {
+    selectPasses(passes);
     act();
   });
   selectPasses(before);
@@ -403,7 +406,7 @@ void EntrySlots::forEachOf(EntryIds& ids, uint32_t id, FunctionRef<void(DisplayE
 void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) { forEachOf(ids_, id, visit); }
 
 void EntrySlots::forEachInPaints(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
-  if (hasLaterPasses()) inEachPaint([&] { forEachOf(passes_->ids, id, visit); });
+  forEachLater([&](LaterPasses& passes) { forEachOf(passes.ids, id, visit); });
 }
 
 void EntrySlots::forEachUnder(uint32_t id, const ClipSetEntry* clipSet, FunctionRef<void(DisplayEntry&)> visit) {
@@ -450,9 +453,9 @@ DisplayEntry* EntrySlots::removeUnder(uint32_t id, const ClipSetEntry* clipSet) 
 }
 
 void EntrySlots::countFor(const ElementRecord& record, int entries) {
-  const auto known = counts_.try_emplace(record.cache).first;
-  known->second += size_t(entries);
-  if (known->second == 0) counts_.erase(known);
+  if (!counted_ || counted_->first != record.cache) counted_ = &*counts_.try_emplace(record.cache).first;
+  counted_->second += size_t(entries);
+  if (counted_->second == 0) counts_.erase(counted_->first), counted_ = nullptr;
 }
 
 // Thousands of files may number their elements alike, each under a clip set of its own: one element tells it for all.
@@ -478,23 +481,17 @@ void EntrySlots::removeOf(const Cache& cache, Records forEachRecord) {
 }
 
 void EntrySlots::removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
-  if (hasLaterPasses()) inEachPaint([&] { removeChosen(passes_->ids, id, chosen); });
+  forEachLater([&](LaterPasses& passes) { removeChosen(passes.ids, id, chosen); });
 }
 
 // Returns the first that was chosen: another can take its place.
 DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
-  DisplayEntry *removed = nullptr, *before = nullptr;
-  for (DisplayEntry *entry = ids.find(id), *next; entry && entry->id == id; entry = next) {
-    next = entry->hashNext;
-    if (!chosen(*entry)) {
-      before = entry;
-      continue;
-    }
-    if (&ids == &ids_) countFor(*entry->record, -1);
-    ids.removePart(before, entry, entry);
-    entry->hashNext = std::exchange(removed, entry);  // from the last to the first, for they follow one another
+  DisplayEntry* const removed = ids.take(id, chosen);
+  if (removed && &ids == &ids_) {
+    for (const DisplayEntry* entry = removed; entry; entry = entry->hashNext) countFor(*entry->record, -1);
+    runs_.erase(id);
+    alter();
   }
-  if (removed && &ids == &ids_) runs_.erase(id), alter();
   return bury(ids, removed);
 }
 

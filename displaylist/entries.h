@@ -307,7 +307,8 @@ class EntrySlots : public EntryQueue {
   void forEachWalk(FunctionRef<void(PaintWalk&)> visit);
   // Visits the places in slot 0 that views have come to.
   void forEachPlace(FunctionRef<void(DisplayEntry*&)> visit);
-  // Makes the later slots of each paint current in turn.
+  // Visits the later slots of each paint, and makes them current in turn.
+  void forEachLater(FunctionRef<void(LaterPasses&)> visit);
   void inEachPaint(FunctionRef<void()> act);
   void removeEntriesFrom(uint32_t slot, FunctionRef<bool(const DisplayEntry&)> chosen);
   void addIds(DisplayEntry* first, DisplayEntry* last);
@@ -341,7 +342,8 @@ class EntrySlots : public EntryQueue {
   std::list<ShownList> shown_;    // for each view that painted it
   LaterPasses unshown_{&nodes_};  // of no view
   LaterPasses* passes_ = &unshown_;
-  std::unordered_map<const Cache*, size_t> counts_;  // of entries in slot 0, by the cache of their elements
+  std::unordered_map<const Cache*, size_t> counts_;           // of entries in slot 0, by the cache of their elements
+  std::pair<const Cache* const, size_t>* counted_ = nullptr;  // the last of them: most elements share one
 };
 
 // The looks of a record in a list, never null; none when the list's table hides its key.

@@ -50,16 +50,23 @@ class MultiLevelHash {
     return look(key);
   }
 
-  // Removes the key's run and returns it as a chain that ends with null.
-  T* take(KeyType key) {
+  // Removes the chosen ones of the key's run and returns them as a chain, from the last to the first.
+  template <class Choose>
+  T* take(KeyType key, Choose chosen) {
     std::lock_guard guard(lock_);
-    T* first = look(key);
-    if (!first) return nullptr;
-    T* last = runEnd(first);  // a run that was looked up is at the head
-    bucket(levelCount_ - 1, key) = last->*Next;
-    last->*Next = nullptr;
-    count_ -= length(first, last);
-    return first;
+    T* taken = nullptr;
+    if (!look(key)) return taken;
+    for (T** link = &bucket(levelCount_ - 1, key); *link && (*link)->*Key == key;) {
+      T* const entry = *link;
+      if (!chosen(*entry)) {
+        link = &(entry->*Next);
+        continue;
+      }
+      *link = std::exchange(entry->*Next, taken);
+      taken = entry;
+      --count_;
+    }
+    return taken;
   }
 
   // Removes a part of its key's run: what lies from `first` to `last`, behind `before` or, for null, at its beginning.

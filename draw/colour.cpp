@@ -22,7 +22,7 @@ bool onWhitePaper(const RDRenderState& view) {
 }
 
 bool printsBlack(const RDRenderState& view, uint32_t flags, uint32_t white, uint32_t whiteFromTable) {
-  return onWhitePaper(view) && flags & white &&
+  return flags & white && onWhitePaper(view) &&
          (view.viewAttributes & ViewBit::BlackForWhite ||
           (view.viewAttributes & ViewBit::BlackForTableWhite && flags & whiteFromTable));
 }
@@ -246,7 +246,8 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;
   const bool overridden = context.requestedState & state::Override;
-  const int32_t clearLine = passOfGlass(view), clearFill = context.meterPass ? 1 : clearLine;
+  const auto clearLine = [&] { return passOfGlass(view); };
+  const auto clearFill = [&] { return context.meterPass ? 1 : passOfGlass(view); };
   Transparency codes;
   const auto fillAlpha = [&](bool hidden, bool multiply) {
     if (hidden || (context.fillHidden && view.wireframeDisplay)) return 0.0f;
@@ -269,7 +270,7 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   if (symbology.flags & symb::Blank) {  // all of it has one colour
     float colour[4];
     if (!resolveFillColour(context, colour, nullptr)) return codes;
-    codes.text = codes.line = clearLine, codes.fill = clearFill;
+    codes.text = codes.line = clearLine(), codes.fill = clearFill();
     codes.lineAlpha = codes.fillAlpha = colour[3];
     return codes;
   }
@@ -299,9 +300,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
     codes.fillAlpha = codes.fillAlpha < view.hiddenLineOpacity && !seesThrough ? 0.0f : 1.0f;
     return codes;
   }
-  if (codes.fillAlpha < 0.99f) codes.fill = clearFill;
+  if (codes.fillAlpha < 0.99f) codes.fill = clearFill();
   if (!edgeColours) codes.lineAlpha = 1 - symbology.lineRgba[3];
-  if (codes.lineAlpha < 0.99f) codes.line = codes.text = clearLine;
+  if (codes.lineAlpha < 0.99f) codes.line = codes.text = clearLine();
   // The lines of a drawing show where the face itself does not.
   if (fill && fill->colorBlock && (view.wireframeDisplay || (seesThrough && codes.fillAlpha < 0.003f)))
     codes.fillAlpha = codes.lineAlpha, codes.fill = codes.line;

@@ -87,7 +87,7 @@ class RDFXImp final : public RDFX {
   void collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) override;
   void drawCutLines(SharesLeft left, FunctionRef<void()> draw) override;
   bool setDeferPolygons(bool on) override;
-  void setTextureSpan(const TextureSpan& span) override { options.textureSpan = span; }
+  void setTextureSpan(const TextureSpan& span) override { textureSpan_ = span; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
   void beginShadowPass() override;
   void shadowVolumePass(LightRecord* light) override;
@@ -226,6 +226,7 @@ class RDFXImp final : public RDFX {
   ShadowSink shadows_;
   AreaSink area_;
   Sink* sink_ = &kelvor_;
+  TextureSpan textureSpan_{};
   RDFXImpHelper helper_{*this};
   DeferredLines deferred_;
   RingMesh ringMesh_;

@@ -15,7 +15,6 @@ struct DrawOptions {
   bool transformPoints = false;
   TextureRecord* texture = nullptr;
   Role role = Role::Area;
-  TextureSpan textureSpan{};
   bool lineState = false, softRims = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
   bool outlineMode = false, sideFlag = false, normalsOut = false, solid = false, deferPolygons = false;

@@ -77,12 +77,12 @@ void RDFXImp::drawRingMesh(bool edges) {
       faces(side);
     }
     // A cap has no silhouettes, and its texture has its own size.
-    const Restore keep(options);
-    options.extractEdges = false;
+    const Restore edgesBack(options.extractEdges, false);
+    const Restore spanBack(textureSpan_);
     for (const bool last : {false, true}) {
       const RingMesh::Cap& cap = mesh.cap(last);
       if (!cap.faces.indices) continue;
-      options.textureSpan.length = {cap.width, cap.height};
+      textureSpan_.length = {cap.width, cap.height};
       FaceSet flat = faceSet(cap.faces);
       if (mesh.normals()) flat.constantNormal = &cap.normal;
       faces(flat);

@@ -8,7 +8,7 @@ bool RDFXImp::mapsFaces() const {
 }
 
 MappedDraw RDFXImp::mappedDraw() const {
-  return {*context_, options.transformPoints, options.textureSpan, options.normalsOut};
+  return {*context_, options.transformPoints, textureSpan_, options.normalsOut};
 }
 
 // Where lines leave marks, the lines of a drawing on a face do too: it is drawn for them once more.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "draw/draw_context.h"
 
@@ -60,22 +61,21 @@ void StrokeChain::add(Vec3f p, double distance, bool smooth) {
   if (pointCount_ == 0) {
     buildsSeam_ = closes_ && !startsCut_;
   } else {
-    const Vec3f step = p - nodes_[2].p;
+    const Vec3f step = p - newest_->p;
     if (!(dot(step, step) > style_.tolerance2)) return;
-    nodes_[2].direction = step, nodes_[2].smooth = smooth;
-    output_.middle(nodes_[2].p, p);
+    newest_->direction = step, newest_->smooth = smooth;
+    output_.middle(newest_->p, p);
     advance();
   }
-  nodes_[0] = nodes_[1], nodes_[1] = nodes_[2];
-  nodes_[2] = {};
-  nodes_[2].p = p, nodes_[2].distance = distance;
+  newest_ = std::exchange(before_, std::exchange(last_, newest_));
+  newest_->p = p, newest_->smooth = false, newest_->distance = distance;
   ++pointCount_;
 }
 
 // Takes in the newest point, whose direction has just become known, and draws what it completes.
 void StrokeChain::advance() {
-  const Node &a = nodes_[0], &b = nodes_[1];
-  Node& c = nodes_[2];
+  const Node &a = *before_, &b = *last_;
+  Node& c = *newest_;
   place(c, pointCount_ > 1 ? &b : nullptr);
   if (pointCount_ == 1) {
     start_ = section(c, c.out);
@@ -104,10 +104,10 @@ void StrokeChain::endSegment(const Section& end) {
 
 void StrokeChain::finish(bool withCap) {
   if (pointCount_ > 1) {
-    nodes_[2].direction = nodes_[1].direction;
+    newest_->direction = last_->direction;
     advance();
-    endSegment(section(nodes_[2], nodes_[2].in));
-    if (withCap) cap(nodes_[2], nodes_[1], false);
+    endSegment(section(*newest_, newest_->in));
+    if (withCap) cap(*newest_, *last_, false);
   }
   pointCount_ = 0;
   buildsSeam_ = false;
@@ -133,14 +133,14 @@ void StrokeChain::end() {
 
 // The last point is the first one again, and its outgoing segment the one that was held back.
 void StrokeChain::close() {
-  nodes_[2].direction = seam_.first.direction, nodes_[2].smooth = seam_.first.smooth;
+  newest_->direction = seam_.first.direction, newest_->smooth = seam_.first.smooth;
   advance();
   Node next = seam_.second;
-  next.distance = nodes_[2].distance + seam_.second.distance - seam_.first.distance;
-  place(next, &nodes_[2]);
-  Corner at = join(nodes_[1], nodes_[2], next);
+  next.distance = newest_->distance + seam_.second.distance - seam_.first.distance;
+  place(next, newest_);
+  Corner at = join(*last_, *newest_, next);
   body(start_, at.end);
-  for (StrokeVertex& v : at.start.side) v.u -= nodes_[2].u - seam_.first.u;
+  for (StrokeVertex& v : at.start.side) v.u -= newest_->u - seam_.first.u;
   body(at.start, seam_.end);
   pointCount_ = 0;
 }

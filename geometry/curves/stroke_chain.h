@@ -7,6 +7,8 @@ class StrokeChain {
  public:
   // `closes`: a chain whose end meets its start is joined there.
   StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes);
+  StrokeChain(const StrokeChain&) = delete;
+  StrokeChain& operator=(const StrokeChain&) = delete;
 
   // The next point, its distance along the line, and whether the way there follows a curve: that has no corners. Points
   // that fall together count once.
@@ -65,8 +67,10 @@ class StrokeChain {
 
   bool startsCut_ = false;
   size_t pointCount_ = 0;  // of the chain
-  Node nodes_[3];          // the last three; the newest still waits for its direction
-  Section start_;          // of the segment being built
+  Node nodes_[3];
+  // Its last three; the newest still waits for its direction.
+  Node *before_ = nodes_, *last_ = nodes_ + 1, *newest_ = nodes_ + 2;
+  Section start_;  // of the segment being built
   bool buildsSeam_ = false;
   struct {
     Node first, second;

@@ -7,18 +7,6 @@
 // How far along a segment in space lies what is seen at a share of it.
 static float inSpace(float share, float z0, float z1) { return (share / z1) / ((1 - share) / z0 + share / z1); }
 
-// Widths in pixels lie in the picture, those of the drawing across the line of sight.
-Vec3f StrokeSight::eyeAt(Vec3f p) const {
-  return style_.perspective && style_.facesEye && style_.worldWidths ? normalized(-p) : style_.eye;
-}
-
-Vec3f StrokeSight::seenIn(const RibbonPlane& plane, Vec3f way) const {
-  if (!style_.facesEye) return way;
-  if (!style_.perspective) return {way.x, way.y, 0};
-  const float nearer = dot(way, plane.eye), depth = std::max(view_.def.near, -dot(plane.p, plane.eye));
-  return (way * depth + plane.p * nearer) * (1 / std::max(view_.def.near, depth - nearer));
-}
-
 StrokeVertex StrokeSight::seenIn(const RibbonPlane& plane, const StrokeVertex& v) const {
   if (!style_.facesEye) return v;
   const Vec3f p = plane.p + seenIn(plane, v.p - plane.p);

@@ -2,10 +2,11 @@
 // the picture. Vertices that are seen in one place may lie at different depths.
 #pragma once
 
-#include "base/vec.h"
-#include "geometry/curves/stroke_style.h"
+#include <algorithm>
 
-struct RDRenderState;
+#include "base/vec.h"
+#include "draw/render_state.h"
+#include "geometry/curves/stroke_style.h"
 
 // A point of a ribbon in view coordinates, as the style stretches them. u / q is its place along the pattern, v / q its
 // place across the line.
@@ -26,12 +27,20 @@ class StrokeSight {
  public:
   StrokeSight(const RDRenderState& view, const StrokeStyle& style) : view_(view), style_(style) {}
 
-  // The normal of the ribbon at a point of the line.
-  Vec3f eyeAt(Vec3f p) const;
+  // The normal of the ribbon at a point of the line. Widths in pixels lie in the picture, those of the drawing across
+  // the line of sight.
+  Vec3f eyeAt(Vec3f p) const {
+    return style_.perspective && style_.facesEye && style_.worldWidths ? normalized(-p) : style_.eye;
+  }
   // A way from the plane's point, and a vertex, where they are seen in the plane: what is measured there does not
   // depend on how steeply the line comes. A ribbon that does not face the eye follows the line, so that they stay as
   // they are.
-  Vec3f seenIn(const RibbonPlane& plane, Vec3f way) const;
+  Vec3f seenIn(const RibbonPlane& plane, Vec3f way) const {
+    if (!style_.facesEye) return way;
+    if (!style_.perspective) return {way.x, way.y, 0};
+    const float nearer = dot(way, plane.eye), depth = std::max(view_.def.near, -dot(plane.p, plane.eye));
+    return (way * depth + plane.p * nearer) * (1 / std::max(view_.def.near, depth - nearer));
+  }
   StrokeVertex seenIn(const RibbonPlane& plane, const StrokeVertex& vertex) const;
 
   // What is seen at a share of the way from one vertex to another.

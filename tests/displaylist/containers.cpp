@@ -4,6 +4,7 @@
 #include <cstring>
 #include <map>
 #include <random>
+#include <ranges>
 #include <set>
 #include <span>
 #include <vector>
@@ -63,8 +64,8 @@ TEST(MultiLevelHash, LengthensARunThatWaitsInAnOlderLevel) {
   run[1].next = &run[2];
   hash.insertBehind(&run[0], &run[1], &run[2]);
   EXPECT_EQ(hash.count(), 304u);
-  const Item* item = hash.take(7);
-  for (const Item& expected : run) {
+  const Item* item = hash.take(7, [](const Item&) { return true; });
+  for (const Item& expected : std::views::reverse(run)) {
     ASSERT_EQ(item, &expected);
     item = item->next;
   }
@@ -84,10 +85,9 @@ TEST(MultiLevelHash, AgreesWithAMultimap) {
     switch (random() % 8) {
       case 0: {
         size_t n = 0;
-        for (Item* item = hash.take(key); item; item = item->next, ++n) EXPECT_EQ(item->key, key);
         // Entries that were not put in side by side may need another turn.
-        while (Item* item = hash.take(key))
-          for (; item; item = item->next) ++n;
+        while (Item* item = hash.take(key, [](const Item&) { return true; }))
+          for (; item; item = item->next, ++n) EXPECT_EQ(item->key, key);
         ASSERT_EQ(n, model.erase(key));
         break;
       }
