@@ -406,7 +406,7 @@ void EntrySlots::forEachOf(EntryIds& ids, uint32_t id, FunctionRef<void(DisplayE
 void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) { forEachOf(ids_, id, visit); }
 
 void EntrySlots::forEachInPaints(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
-  forEachLater([&](LaterPasses& passes) { forEachOf(passes.ids, id, visit); });
+  if (hasLaterPasses()) forEachLater([&](LaterPasses& passes) { forEachOf(passes.ids, id, visit); });
 }
 
 void EntrySlots::forEachUnder(uint32_t id, const ClipSetEntry* clipSet, FunctionRef<void(DisplayEntry&)> visit) {
@@ -481,7 +481,7 @@ void EntrySlots::removeOf(const Cache& cache, Records forEachRecord) {
 }
 
 void EntrySlots::removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
-  forEachLater([&](LaterPasses& passes) { removeChosen(passes.ids, id, chosen); });
+  if (hasLaterPasses()) forEachLater([&](LaterPasses& passes) { removeChosen(passes.ids, id, chosen); });
 }
 
 // Returns the first that was chosen: another can take its place.

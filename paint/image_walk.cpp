@@ -77,7 +77,7 @@ void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image) {
   }
 }
 
-void drawWithImages(RDView& view, DisplayEntry& entry, Part part) {
+void drawWithImages(RDView& view, DisplayEntry& entry, const Part& part) {
   ElementRecord& record = *entry.record;
   for (RDGeom* geometry = part.firstOf(record); geometry != part.end; geometry = geometry->next) {
     if (!belongsTo(part, view.drawContext, *geometry)) continue;

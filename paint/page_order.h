@@ -38,7 +38,7 @@ class PageOrder {
  public:
   // `place` follows the walk while the host is asked for images. `draw` sends a part of an entry; for one of the kind
   // All it calls sendPictures once the entry is entered.
-  PageOrder(RDView& view, DisplayEntry*& place, std::function<void(DisplayEntry&, Part)> draw)
+  PageOrder(RDView& view, DisplayEntry*& place, std::function<void(DisplayEntry&, const Part&)> draw)
       : view_(view), place_(place), draw_(std::move(draw)) {}
 
   // Sends all that is seen of the view. `goesOn` is asked after each element.
@@ -60,7 +60,7 @@ class PageOrder {
 
   RDView& view_;
   DisplayEntry*& place_;
-  const std::function<void(DisplayEntry&, Part)> draw_;
+  const std::function<void(DisplayEntry&, const Part&)> draw_;
   std::vector<PageTurn> turns_;
   std::vector<std::pair<const PageTurn*, size_t>> texts_;  // that wait, and how many lines came before each
   const PageTurn* turn_ = nullptr;                         // whose turn it is

@@ -140,7 +140,7 @@ class Traversal {
 
  private:
   int32_t sendPage() {
-    PageOrder page(view_, place_, [this](DisplayEntry& entry, Part part) { draw(entry, part); });
+    PageOrder page(view_, place_, [this](DisplayEntry& entry, const Part& part) { draw(entry, part); });
     const Restore now(page_, &page);
     page.send([this] {
       aborted_ = stops(paint_);
@@ -221,7 +221,7 @@ class Traversal {
            context_.requestedState & state::Override && !(paint_.asked & paint::Export);
   }
 
-  void draw(DisplayEntry& entry, Part part = Part::All) {
+  void draw(DisplayEntry& entry, const Part& part = Part::All) {
     const IconLook look = part == Part::All ? iconLookOf(entry) : IconLook{};  // pictures for the host wait for none
     const IconLook last = std::exchange(lastIcon_, {});
     const bool goesOn = look.symbology && look == last;
@@ -397,7 +397,7 @@ void WholeSides::swap() {
   if (state_) std::swap_ranges(state_->planes, state_->planes + 4, state_->savedPlanes);
 }
 
-void drawGeometry(RDView& view, const ElementRecord& record, Part part) {
+void drawGeometry(RDView& view, const ElementRecord& record, const Part& part) {
   const WholeSides sides(view);
   for (RDGeom* geometry = part.firstOf(record); geometry != part.end; geometry = geometry->next) {
     if (geometry->next) fetchAhead(geometry->next, 3);

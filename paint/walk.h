@@ -99,14 +99,14 @@ inline bool belongsTo(const Part& part, const RDDrawContext& context, RDGeom& ge
 }
 
 // Draws the geometry of a record that is set up.
-void drawGeometry(RDView& view, const ElementRecord& record, Part part = Part::All);
+void drawGeometry(RDView& view, const ElementRecord& record, const Part& part = Part::All);
 
 // Images of many levels, in entries whose record is flagged HasImage. First the host is asked for the tiles that are
 // missing; false when it took the entry away meanwhile, or the whole list. The place of the walk moves with it.
 bool askForTiles(RDView& view, DisplayEntry& entry, DisplayEntry*& place);
 void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image);
 // Draws the geometry of such an entry, which is set up.
-void drawWithImages(RDView& view, DisplayEntry& entry, Part part = Part::All);
+void drawWithImages(RDView& view, DisplayEntry& entry, const Part& part = Part::All);
 
 // Sets everything up for one record outside a walk, at a depth of its own when one is given and it is flat; false when
 // it is not to be drawn.
