@@ -20,13 +20,14 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     const bool isText = !run.isLine();
     const bool isFull = isText ? waiting_.lines.texts.isFull() : waiting_.lines.strokes.isFull();
     const bool waits = !isFull && asksOf(isText ? Drawn::Texts : Drawn::Lines);
-    const int kind = waits ? Lines : Soft | (run.slopes() ? Slopes : 0) | (isText ? Texts : 0);
+    const bool slopes = !waits && run.slopes();
+    const int kind = waits ? Lines : Soft | (slopes ? Slopes : 0) | (isText ? Texts : 0);
     if (!glyphs_.place(run, seen_.projection, draw_.state.clip, isText || !waits)) return;
     const ClipRect area = glyphs_.area();
     if (!prepareDraw(kind, &area)) return;
     if (waits && isText) return keepText();
     if (!waits) {
-      if (run.slopes()) draw_.state.depthTestOffset += depthRounding();  // characters of one plane keep their order
+      if (slopes) draw_.state.depthTestOffset += depthRounding();  // characters of one plane keep their order
       prepareMasks();
     }
     glyphs_.forEach(

@@ -38,7 +38,7 @@ struct GlyphKey {
 
   uint32_t glyph = 0;  // its id; 0: none looks like it
   uint8_t phaseX = 0, phaseY = 0;
-  std::array<int16_t, 4> frame{};  // x and y along both directions, in steps
+  alignas(8) std::array<int16_t, 4> frame{};  // x and y along both directions, in steps: copied as a word
 
   GlyphPlace place() const;
   bool operator==(const GlyphKey& k) const {
@@ -55,8 +55,8 @@ struct GlyphKey {
 
 struct PlacedGlyph {
   const GlyphShape* shape;
-  float pixels;  // that a unit takes, about
   GlyphKey key;
+  float pixels;         // that a unit takes, about
   int column, row;      // the pixel from which on its place is counted
   GlyphPlace ownPlace;  // when the key has no glyph
   float z, dzdx, dzdy;  // the depth in the middle of that pixel, and from pixel to pixel

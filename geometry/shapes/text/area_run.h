@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstddef>
-#include <deque>
+#include <list>
 #include <vector>
 
 #include "base/vec.h"
@@ -29,6 +29,6 @@ class AreaRun {
   const GlyphShape** const shapes_;
   Vec3f* const places_;
   Vec3f *const x_, *const y_;
-  std::deque<CutGlyph> cut_;  // places stay
+  std::list<CutGlyph> cut_;  // places stay, and none takes no memory
   std::vector<GlyphSide> sides_;
 };
