@@ -109,18 +109,18 @@ constexpr Vec3<To> to(Vec3<T> a) {
   return {To(a.x), To(a.y), To(a.z)};
 }
 
-// For `normalized`, of a vector whose square is too large for a number.
+// For `normalized`, of a vector whose square is too large for a number. (Handed on whole, each would lie in memory.)
 template <class T>
-[[gnu::cold]] Vec3<T> normalizedLarge(Vec3<T> a) {
-  const T size = std::max({std::abs(a.x), std::abs(a.y), std::abs(a.z)});
-  a = {a.x / size, a.y / size, a.z / size};
+[[gnu::cold]] Vec3<T> normalizedLarge(T x, T y, T z) {
+  const T size = std::max({std::abs(x), std::abs(y), std::abs(z)});
+  const Vec3<T> a{x / size, y / size, z / size};
   return a * (1 / length(a));
 }
 // The same direction with length 1; a zero vector stays as it is.
 template <class T>
 inline Vec3<T> normalized(Vec3<T> a) {
   const T n = length(a);
-  if (std::isinf(n)) return normalizedLarge(a);
+  if (std::isinf(n)) return normalizedLarge(a.x, a.y, a.z);
   return n > 0 ? a * (1 / n) : a;
 }
 

@@ -80,19 +80,20 @@ class VertexArena {
 // outermost one clears it at its end.
 class DrawMemory {
  public:
-  explicit DrawMemory(std::shared_ptr<VertexArena>& kept) {
-    if (!kept) kept = std::make_shared<VertexArena>();
-    arena_ = kept;
-    ++arena_->draws_;
-  }
+  explicit DrawMemory(std::shared_ptr<VertexArena>& kept) : arena_(made(kept)) { ++arena_.draws_; }
   ~DrawMemory() {
-    if (--arena_->draws_ == 0) arena_->clear();
+    if (--arena_.draws_ == 0) arena_.clear();
   }
   DrawMemory(const DrawMemory&) = delete;
   DrawMemory& operator=(const DrawMemory&) = delete;
-  VertexArena* operator->() const { return arena_.get(); }
-  VertexArena& operator*() const { return *arena_; }
+  VertexArena* operator->() const { return &arena_; }
+  VertexArena& operator*() const { return arena_; }
 
  private:
-  std::shared_ptr<VertexArena> arena_;
+  static VertexArena& made(std::shared_ptr<VertexArena>& kept) {
+    if (!kept) kept = std::make_shared<VertexArena>();
+    return *kept;
+  }
+
+  VertexArena& arena_;  // which outlasts the draw in its context
 };

@@ -491,12 +491,11 @@ struct Bands::ToPixels {
   }
 };
 
-void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
-  if (!several_ && areWorthKeeping(given, faces)) waits_ = canWait();
+void Bands::faces(Kept& kept, FaceSource& source, uint32_t load, const FaceList& faces) {
+  if (!several_ && areWorthKeeping(source, faces)) waits_ = canWait();
   if (waits_ && !isLate_ && several_) {
-    if (faces.count >= worthPreparing ? addPrepared(kept, given, load, faces) : addSmall(kept, given, faces)) return;
+    if (faces.count >= worthPreparing ? addPrepared(kept, source, load, faces) : addSmall(kept, source, faces)) return;
   }
-  FaceSource source = given;
   source.lit = &lit_;
   if (source.lighting) lit_.begin(source.count);
   if (paintsNow()) return source.faces(kept->state, faces, ToPixels(*kept));

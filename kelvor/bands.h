@@ -109,7 +109,7 @@ class Bands final : public Waiting {
   bool strip(Kept& draw, std::span<const Vec3f> places, bool closed);
   void shape(Kept& draw, Road road, const Shape& shape, int n, bool textured, bool coloured);
   // `load` tells one set of vertices from another.
-  void faces(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
+  void faces(Kept& draw, FaceSource& source, uint32_t load, const FaceList& faces);
   // Whether other threads can make faces of what a draw gives.
   bool takesWork() { return several_ && canWait(); }
   // Leaves such work to them; `seen` has the lights. False without memory for it.
