@@ -399,6 +399,12 @@ void flushDeferredDeletes() {
   for (Cache* cache : condemned) destroy(cache);
 }
 
+bool anyDeleteWaits() {
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  return !r.deferred.empty() || !r.condemned.empty();
+}
+
 std::shared_ptr<GlyphStore>& currentGlyphs() {
   static auto& glyphs = *new std::shared_ptr<GlyphStore>;  // hosts may call until the very end
   return glyphs;

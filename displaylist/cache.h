@@ -125,6 +125,7 @@ void clearCachePaintFlags();
 void forEachGeometry(FunctionRef<void(const RDGeom&)> visit);
 // Frees what was deleted while views still drew it, unless it has to wait on.
 void flushDeferredDeletes();
+bool anyDeleteWaits();
 void deleteAllCaches();
 
 void releaseGeomList(GenericPool& pool, RDGeom* list);

@@ -99,7 +99,7 @@ bool elementsAreHeld() {
 }
 
 void freeUnheldElements() {
-  if (!elementsAreHeld()) flushDeferredDeletes();
+  if (anyDeleteWaits() && !elementsAreHeld()) flushDeferredDeletes();
 }
 
 std::shared_ptr<ElementRecord*> watch(ElementRecord* element) {
