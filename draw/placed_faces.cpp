@@ -5,11 +5,6 @@
 
 #include "draw/draw_context.h"
 
-Vec3f normalInView(const Placement& placement, const Vec3f& normal) {
-  const Vec3f turned = placement.normalMatrix * normal;
-  return placement.orthonormal ? turned : normalized(turned);
-}
-
 TexturePlaneRecord planeInView(const Placement& placement, const TexturePlaneRecord& plane) {
   const Mat3d axes = transposed(offsetsToElement(placement));
   return {placement.toView(plane.origin), to<float>(axes * to<double>(plane.uAxis)),

@@ -102,8 +102,7 @@ constexpr PixelBox everything{-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
 // What a box covers of the window before a page is turned; everything when it reaches the eye or is endless.
 PixelBox projectUpright(const RDRenderState& view, const ViewBox& box) {
   const ViewDefinition& def = view.def;
-  if (!isFinite(box.low) || !isFinite(box.high) || (def.perspective && !(box.nearDepth() >= def.near)))
-    return everything;
+  if (!isFinite(box.high - box.low) || (def.perspective && !(box.nearDepth() >= def.near))) return everything;
   Packed low = box.low, high = box.high;
   if (def.perspective) {
     low = _mm_set1_ps(HUGE_VALF), high = -low;
@@ -176,11 +175,17 @@ RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
   return range;
 }
 
+// With its icons, if there are any.
+static ViewBox wholeBox(const RangeRecord& range, const RDDrawContext& context) {
+  if (range.flags & ElementFlag::HasIcon) return {withIcons(range, context), context.placement};
+  return {range, context.placement};
+}
+
 Extent extentOf(const RangeRecord& range, const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   // An icon stands upright before the eye, as deep as its point.
   const ViewBox deep(range, context.placement);
-  const ViewBox wide(range.flags & ElementFlag::HasIcon ? withIcons(range, context) : range, context.placement);
+  const ViewBox wide = wholeBox(range, context);
   const auto sound = [](float low, float high) {
     return std::isfinite(high - low) ? Extent::Reach{low, high} : Extent::Reach{-HUGE_VALF, HUGE_VALF};
   };
@@ -206,7 +211,7 @@ bool classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRan
   if (!view.rangeCulling) return true;
 
   const Margin margin(context);
-  const ViewBox box(range.flags & ElementFlag::HasIcon ? withIcons(range, context) : range, context.placement);
+  const ViewBox box = wholeBox(range, context);
   if (around && around->insideView) {
     context.insideView = true;
     context.subPixel = around->subPixel;
