@@ -13,7 +13,7 @@ namespace {
 
 float luminance(const float* rgb) { return 0.3f * rgb[0] + 0.59f * rgb[1] + 0.11f * rgb[2]; }
 
-void setRgb(float* colour, const float* rgb) { std::copy(rgb, rgb + 3, colour); }
+void setRgb(float* colour, const float* rgb) { colour[0] = rgb[0], colour[1] = rgb[1], colour[2] = rgb[2]; }
 void setRgb(float* colour, const Vec3f& rgb) { setRgb(colour, &rgb.x); }
 void setGrey(float* colour, float grey) { std::fill_n(colour, 3, grey); }
 
