@@ -29,13 +29,6 @@ Vec2f mapFlat(const TextureMappingState& state, const Vec3f& place, int side) {
   return {row(false), row(true)};
 }
 
-// A point in the element's own x and y.
-Vec2f inElement(const TextureMappingState& state, const Vec3f& position) {
-  if (state.objectTransform) return {position.x, position.y};
-  const Vec3d d = to<double>(position) - state.drawContext->placement.originView;
-  return {float(dot(state.toElement[0], d)), float(dot(state.toElement[1], d))};
-}
-
 float latitude(const Vec3f& q) {
   const double r = length(to<double>(q));
   const float z = r > 0 ? float(q.z / r) : q.z;
@@ -44,18 +37,10 @@ float latitude(const Vec3f& q) {
 
 }  // namespace
 
-Vec2f mapVertexTexCoord(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal,
-                        const Vec2f* texCoord) {
-  if (state.kind >= MappingKind::Planar) return mapSolidTexCoord(state, solidVertex(state, position, normal));
-  if (state.kind & MappingKind::FacePlane) return mapOnFace(state, position, normal);
-  Vec2f uv;
-  if (state.hasPlane) {
-    const Vec3f d = position - state.plane.origin;
-    uv = {dot(state.plane.uAxis, d), dot(state.plane.vAxis, d)};
-  } else {
-    uv = texCoord && !(state.kind & MappingKind::ElementPlane) ? *texCoord : inElement(state, position);
-  }
-  return transformUv(state, uv.x, uv.y);
+Vec2f inElement(const TextureMappingState& state, const Vec3f& position) {
+  if (state.objectTransform) return {position.x, position.y};
+  const Vec3d d = to<double>(position) - state.drawContext->placement.originView;
+  return {float(dot(state.toElement[0], d)), float(dot(state.toElement[1], d))};
 }
 
 Vec2f mapOnFace(const TextureMappingState& state, Vec3f p, Vec3f n) {
@@ -80,11 +65,6 @@ Vec2f mapOnFace(const TextureMappingState& state, Vec3f p, Vec3f n) {
     return float(m[0] * a + m[1] * b + state.offset(ofV, m[0] * u + m[1] * v + m[2]));
   };
   return {row(false), row(true)};
-}
-
-Vec2f transformUv(const TextureMappingState& state, double u, double v) {
-  const double* m = state.uvTransform;
-  return {float(m[0] * u + m[1] * v + m[2]), float(m[3] * u + m[4] * v + m[5])};
 }
 
 Vec3f normalInFrame(const TextureMappingState& state, const Vec3f& normal) {

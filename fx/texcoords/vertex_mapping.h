@@ -4,13 +4,11 @@
 #include "base/vec.h"
 #include "fx/texcoords/mapping_state.h"
 
-// `texCoord` is the vertex's own, or null.
-Vec2f mapVertexTexCoord(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal,
-                        const Vec2f* texCoord);
-// The same under FacePlane.
-Vec2f mapOnFace(const TextureMappingState& state, Vec3f position, Vec3f normal);
 // The last step of every mapping.
-Vec2f transformUv(const TextureMappingState& state, double u, double v);
+inline Vec2f transformUv(const TextureMappingState& state, double u, double v) {
+  const double* m = state.uvTransform;
+  return {float(m[0] * u + m[1] * v + m[2]), float(m[3] * u + m[4] * v + m[5])};
+}
 
 // What the solid kinds see of a vertex.
 struct SolidVertex {
@@ -19,6 +17,26 @@ struct SolidVertex {
 };
 SolidVertex solidVertex(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal);
 Vec2f mapSolidTexCoord(const TextureMappingState& state, const SolidVertex& vertex);
+
+// Under FacePlane.
+Vec2f mapOnFace(const TextureMappingState& state, Vec3f position, Vec3f normal);
+// A point in the element's own x and y.
+Vec2f inElement(const TextureMappingState& state, const Vec3f& position);
+
+// `texCoord` is the vertex's own, or null. A call for each vertex would take longer than most mappings.
+[[gnu::always_inline]] inline Vec2f mapVertexTexCoord(const TextureMappingState& state, const Vec3f& position,
+                                                      const Vec3f& normal, const Vec2f* texCoord) {
+  if (state.kind >= MappingKind::Planar) return mapSolidTexCoord(state, solidVertex(state, position, normal));
+  if (state.kind & MappingKind::FacePlane) return mapOnFace(state, position, normal);
+  Vec2f uv;
+  if (state.hasPlane) {
+    const Vec3f d = position - state.plane.origin;
+    uv = {dot(state.plane.uAxis, d), dot(state.plane.vAxis, d)};
+  } else {
+    uv = texCoord && !(state.kind & MappingKind::ElementPlane) ? *texCoord : inElement(state, position);
+  }
+  return transformUv(state, uv.x, uv.y);
+}
 
 // Sides of the box: +x, -x, +y, -y, +z and -z. Under CappedCylindrical the last two are the caps.
 constexpr int boxSides = 6, firstCap = 4;
