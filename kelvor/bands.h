@@ -108,7 +108,7 @@ class Bands final : public Waiting {
   // A whole strip of a wide line; false when it is long, so that single pieces are less work.
   bool strip(Kept& draw, std::span<const Vec3f> places, bool closed);
   void shape(Kept& draw, Road road, const Shape& shape, int n, bool textured, bool coloured);
-  // `load` tells one set of vertices from another.
+  // `load` tells one set of vertices from another; `source` gets a place for its lit colours.
   void faces(Kept& draw, FaceSource& source, uint32_t load, const FaceList& faces);
   // Whether other threads can make faces of what a draw gives.
   bool takesWork() { return several_ && canWait(); }
