@@ -307,8 +307,9 @@ class EntrySlots : public EntryQueue {
   void forEachWalk(FunctionRef<void(PaintWalk&)> visit);
   // Visits the places in slot 0 that views have come to.
   void forEachPlace(FunctionRef<void(DisplayEntry*&)> visit);
-  // Visits the later slots of each paint, and makes them current in turn.
+  // Visits the later slots of each paint.
   void forEachLater(FunctionRef<void(LaterPasses&)> visit);
+  // Acts once for each paint, whose later slots are current meanwhile.
   void inEachPaint(FunctionRef<void()> act);
   void removeEntriesFrom(uint32_t slot, FunctionRef<bool(const DisplayEntry&)> chosen);
   void addIds(DisplayEntry* first, DisplayEntry* last);

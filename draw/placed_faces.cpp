@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "draw/draw_context.h"
-
 TexturePlaneRecord planeInView(const Placement& placement, const TexturePlaneRecord& plane) {
   const Mat3d axes = transposed(offsetsToElement(placement));
   return {placement.toView(plane.origin), to<float>(axes * to<double>(plane.uAxis)),

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "draw/render_state.h"
-
 // How far along a segment in space lies what is seen at a share of it.
 static float inSpace(float share, float z0, float z1) { return (share / z1) / ((1 - share) / z0 + share / z1); }
 
