@@ -246,13 +246,14 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   const Restore pass(context.passKind, PassKind::Overlay);
   if (!overlaid) setDepthState(context, true, false);
   const uint16_t attributes = state.attributes;
-  if (!(attributes & ModeBit::Wireframe)) {
+  const bool plain = (attributes & (ModeBit::Wireframe | ModeBit::Monochrome)) == ModeBit::Wireframe;
+  if (!plain) {
     state.attributes = ModeBit::Wireframe | ModeBit::Textures;
     if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
     applyAttributes(state, view->asked);
   }
   {
-    const Restore own(context.immediateHighlight, true);
+    const Restore own(context.immediateHighlight, false);  // its colours let through what it points at
     const Restore pen(view->currentList->pen(*view));
     const double angle = 0;
     const auto circle = [&](const MatSymb* looks, double r, int32_t filled) {
@@ -265,7 +266,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
     circle(rd_defineMatSymb(0x14FFFFFF, 0xA5FFFFFF, 1, 0), radius, 0);
   }
   context.symbology = nullptr;
-  if (!(attributes & ModeBit::Wireframe)) {
+  if (!plain) {
     state.attributes = attributes;
     applyAttributes(state, view->asked);
   }

@@ -484,6 +484,23 @@ TEST_F(Immediate, showsTheLocateCursorAtPixelsOfTheWindow) {
   }
 }
 
+// In its own colours, whatever highlights and the display look like.
+TEST_F(Immediate, theLocateCursorLetsThroughWhatItPointsAt) {
+  const double centre[] = {30, 24};
+  scene.square(blue, 30, 0, 40);
+  rd_setHighlightMode(scene.view, 0, 0, nullptr, nullptr);
+  for (const uint32_t flags : {0, 2}) {
+    rd_viewWireframe(scene.view, 0, flags);
+    const Picture before = scene.paint();
+    ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0), 0);
+    rdi_displayLocateCursor(scene.view, centre, 8);
+    close();
+    const Picture picture = scene.picture();
+    EXPECT_NE(picture.at(34, 24), before.at(34, 24)) << flags;
+    EXPECT_NE(picture.at(34, 24), picture.at(26, 24)) << flags;
+  }
+}
+
 // A grid and the cursor lie at pixels of the window, lines in pixel mode at those of the view.
 TEST_F(Immediate, whatIsGivenInPixelsIsThereInAViewThatLeavesItsWindow) {
   Picture whole;
