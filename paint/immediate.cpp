@@ -254,10 +254,12 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   }
   {
     const Restore own(context.immediateHighlight, false);  // its colours let through what it points at
-    const Restore pen(view->currentList->pen(*view));
+    DisplayList& list = *view->currentList;
+    const Restore pen(list.pen(*view));
+    list.pen(*view).clipSet = list.clips.base;
     const double angle = 0;
     const auto circle = [&](const MatSymb* looks, double r, int32_t filled) {
-      view->currentList->pen(*view).matSymb = looks;
+      list.pen(*view).matSymb = looks;
       rdi_displayArcEllipse2d(view, 0, place, &angle, nullptr, r, r, nullptr, nullptr, filled, 0);
     };
     const MatSymb* dark = rd_defineMatSymb(0x64000000, 0xA5FFFFFF, 1, 0);

@@ -74,7 +74,9 @@ void prepareElement(RDDrawContext& context, ClipSetEntry* entry, const double* o
   if (sameEntry && !origin) return;
   ++placement.stamp;
   if (!sameEntry) {
-    place(placement, context.renderState->def, entry->transform, entry->frameMode);
+    // The root transform places the world, not the pixels of a window.
+    const bool inWorld = entry->parent || !context.pixelMode;
+    place(placement, context.renderState->def, inWorld ? entry->transform : ClipTransform(), entry->frameMode);
     context.preparedEntry = entry, context.preparedStamp = entry->stamp;
     compileClip(context, *entry);
   }

@@ -7,6 +7,7 @@
 
 #include "displaylist/display_list.h"
 #include "draw/rdfx.h"
+#include "rendara/curves.h"
 #include "rendara/view.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
@@ -529,6 +530,26 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereInAViewThatLeavesItsWindow) {
   }
   EXPECT_GT(whole.count(seenGreen), 0u);
   EXPECT_GT(whole.count(seenRed), 0u);
+}
+
+// It places the world, not the pixels of the window.
+TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
+  const double tall[] = {1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, centre[] = {44, 20},
+               level[] = {5, 8, 0, 60, 8, 0};
+  Picture pictures[2];
+  for (Picture& picture : pictures) {
+    open();
+    rdi_overlay(scene.view);
+    rdi_displayLocateCursor(scene.view, centre, 8);
+    rdi_pixelMode(scene.view, 1);
+    current(red);
+    rdi_displayLineStrip(scene.view, nullptr, 2, level);
+    close();
+    picture = scene.picture();
+    rd_defineRootTransform(scene.view, tall);
+  }
+  EXPECT_EQ(pictures[0].at(30, 8), seenRed);
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0]));
 }
 
 TEST_F(Immediate, aRubberBandInAnotherModeLeavesTheViewInItsOwn) {
