@@ -497,18 +497,20 @@ bool prepareRecord(RDView* view, ElementRecord* record, const double* depth) {
 
   const Pen& pen = list.pen(*view);
   ClipSetEntry& clipSet = *pen.clipSet;
-  const MatSymb* symbology = nullptr;
-  const uint32_t request =
-      overrideRequest(context, context.immediateHighlight || record->flags & ElementFlag::Highlighted ||
-                                   clipSet.stateBits & ClipState::Highlighted);
+  const MatSymb* symbology = nullptr;  // clips and frames are solid, whatever their elements look like
+  const bool highlighted = context.immediateHighlight || record->flags & ElementFlag::Highlighted ||
+                           clipSet.stateBits & ClipState::Highlighted;
+  const uint32_t request = overrideRequest(context, highlighted && !context.solidOnly());
   if (!context.drawingClipMask) {
     followClipSet(*view, clipSet);
     if (context.skipDrawing) return false;
+  }
+  if (!context.solidOnly()) {
     const auto shown = symbologyOf(list, pen, *record);
     if (!shown || (!state.wireframeDisplay && (*shown)->flags & symb::WireframeOnly)) return false;
     symbology = *shown;
   }
-  useSymbology(context, resolveSymbology(context, symbology, request & state::Override && !context.drawingClipMask));
+  useSymbology(context, resolveSymbology(context, symbology, request & state::Override));
   context.resolvedList.merge = ~pen.overrideMask;  // immediate geometry resolves its own again
   context.requestedState = request;
   if (const int32_t pass = context.locate.mode ? 1 : context.choosePasses(); waitsAsWhole(*record, pass)) {

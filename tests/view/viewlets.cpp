@@ -197,19 +197,21 @@ TEST(Viewlets, FillOnlyTheirOwnArea) {
 }
 
 TEST(Viewlets, AreCutByTheirFrameElement) {
-  WithViewlet scene;
-  const float paper[] = {0, 1, 0};
-  RDElement* const frame = scene.makeSquare(red, 24, 18, 8);
-  scene.squareInside(blue, 0, 0, 10);
-  ASSERT_EQ(scene.attach(32, 24, 0, frame, paper), 0);
-  const Picture picture = scene.paint();
-  EXPECT_EQ(picture.at(28, 22), seenBlue);
-  EXPECT_EQ(picture.at(38, 28), seenWhite) << "inside the viewlet, outside its frame";
-  const double right[] = {1, 0, 0, 8, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-  rd_defineRootTransform(scene.view, right);
-  const Picture moved = scene.paint();
-  EXPECT_EQ(moved.at(38, 22), seenBlue) << "the frame moves with its viewlet";
-  EXPECT_EQ(moved.at(31, 22), seenWhite);
+  for (const uint32_t colour : {red, halfRed}) {  // in which it is not drawn
+    WithViewlet scene;
+    const float paper[] = {0, 1, 0};
+    RDElement* const frame = scene.makeSquare(colour, 24, 18, 8);
+    scene.squareInside(blue, 0, 0, 10);
+    ASSERT_EQ(scene.attach(32, 24, 0, frame, paper), 0);
+    const Picture picture = scene.paint();
+    EXPECT_EQ(picture.at(28, 22), seenBlue) << colour;
+    EXPECT_EQ(picture.at(38, 28), seenWhite) << "inside the viewlet, outside its frame";
+    const double right[] = {1, 0, 0, 8, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    rd_defineRootTransform(scene.view, right);
+    const Picture moved = scene.paint();
+    EXPECT_EQ(moved.at(38, 22), seenBlue) << "the frame moves with its viewlet";
+    EXPECT_EQ(moved.at(31, 22), seenWhite);
+  }
 }
 
 TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
