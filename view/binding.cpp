@@ -33,11 +33,22 @@ void dropWindow(RDView& view) {
   view.currentViewlet = nullptr;
 }
 
+// What the host has set for its next elements holds in every window.
+void forgetShown(const RDView& view) {
+  for (DisplayList* const list : {view.mainList.get(), view.altList.get()}) {
+    if (!list || !list->knownBy(view)) continue;
+    Pen pen = list->pen(view);
+    pen.clipSet = list->clips.lasting(pen.clipSet);
+    list->forget(view);
+    list->pen(view) = pen;
+  }
+}
+
 // Another window, or another place in it, shows nothing of the view yet.
 void forgetPicture(RDView& view) {
   const auto forget = [](RDView& place) {
     releasePaintState(place, true);
-    forgetLists(place);
+    forgetShown(place);
     place.renderState.frameFlags = 0;  // nor is there anything that could move
   };
   forget(view);

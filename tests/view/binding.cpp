@@ -26,6 +26,23 @@ TEST(Binding, KeepsTheBuffersOfTheSameWindow) {
   EXPECT_EQ(scene.at(65, 15), seenRed) << "the view box follows the window";
 }
 
+// For what the host assigns next.
+TEST(Binding, KeepsTheSymbologyAndTheClipOfTheHost) {
+  Scene scene;
+  const double right[] = {1, 0, 0, 20, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, wider[] = {80, 48};
+  const double square[] = {5, 5, 0, 15, 5, 0, 15, 15, 0, 5, 15, 0};
+  rd_matSymb(scene.view, 0, blue, blue, 1, 0);
+  rd_defineTransClip(scene.view, 7, 0, right, 0, nullptr);
+  rd_pushTransClip(scene.view, 7);
+  rdw_place(scene.window, 0, 0, 80, 48);
+  rd_assignDC(scene.view, rdw_dc(scene.window), wider, corner, wider, nullptr);
+  RDElement* const e = rd_beginElement(scene.cache, scene.nextId++, nullptr);
+  rd_addShape(e, 4, square, 1);
+  rd_endElement(e);
+  rd_assignElementToView(scene.view, e, 0);
+  EXPECT_EQ(scene.paint().at(30, 10), seenBlue);
+}
+
 TEST(Binding, LayersOfAnEarlierTimeStay) {
   Scene scene;
   RDView* const early = rd_createView();
