@@ -137,7 +137,8 @@ RD_API void rd_popTransClip(RDView* view);
 /* Ends all clips that are pushed. */
 RD_API void rd_popAll(RDView* view);
 /* A transform of all elements that are assigned after it; defined anew, it changes for them. To have one later, begin
-   with the identity: null stands for none, and leaves what is there under the last one. It pops all clips. */
+   with the identity: null stands for none, and leaves what is there under the last one. It pops all clips. The
+   alternate list has one of its own. */
 RD_API void rd_defineRootTransform(RDView* view, const double* transform);
 /* Highlights what is assigned under a clip. */
 RD_API int32_t rd_highlightTransClip(RDView* view, uint32_t id, int32_t on);

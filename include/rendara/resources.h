@@ -184,10 +184,11 @@ RD_API void rd_defineIcon(uint32_t texture, const char* name, int32_t width, int
    on a ground of the face's colour. Like an image it has its top row first: the uv transform 1, 0, 0, 0, -1, 0 has a
    hatch run as it was drawn. Lines on all four sides of the area are seen: of a hatch leave out those that only touch a
    corner, or they make knots, and let the others run on beyond the border, or they get notches there. Widths in pixels
-   are kept on the screen, until the texture is more than 1024 pixels large there and they grow with it. Flags: 1 all of
-   it takes the colour of the face's lines; 2 hidden-line display shows no ground but what lies behind, and in others no
-   light falls on the face; both together make it black. Returns 0; 15 for an empty area, 12 or 52 when it cannot be
-   painted, and then the texture stays as it was. */
+   are kept on the screen, until the texture is more than 1024 pixels large there and they grow with it. They heed no
+   rd_setRasterLineScale: for a page with finer pixels define it anew with lines as much wider. Flags: 1 all of it takes
+   the colour of the face's lines; 2 hidden-line display shows no ground but what lies behind, and in others no light
+   falls on the face; both together make it black. Returns 0; 15 for an empty area, 12 or 52 when it cannot be painted,
+   and then the texture stays as it was. */
 RD_API int32_t rd_defineGeometryTexture(uint32_t texture, const char* name, RDElement* element, const double* area,
                                         uint32_t flags, uint32_t color_table);
 /* Does nothing: the largest size is always 1024. */
