@@ -48,6 +48,20 @@ void setUpElementPlane(TextureMappingState& state, const Vec3f& u, const Vec3f& 
   beginAt(state, dot(to<double>(u), origin), dot(to<double>(v), origin));
 }
 
+// The element's origin, measured from a place near it that its neighbours share, whole repeats away along each axis. Of
+// the direction of a face only floats are known, which tell no part of a repeat after thousands of them. The lengths
+// are those of a unit of the element along level lines and upwards.
+Vec3d nearbyOrigin(const TextureMappingState& state, Vec3d origin, double level, double up) {
+  if (!state.repeats[0] || !state.repeats[1]) return origin;
+  const double* m = state.uvTransform;
+  const double across = level * std::hypot(m[0], m[3]), upwards = up * std::hypot(m[1], m[4]);
+  constexpr double most = 4096;  // repeats
+  if (across > 0)
+    origin.x = std::remainder(origin.x, most / across), origin.y = std::remainder(origin.y, most / across);
+  if (upwards > 0) origin.z = std::remainder(origin.z, most / upwards);
+  return origin;
+}
+
 // On an area that the element's xy plane meets so steeply that it would draw the texture out more than tenfold: along a
 // level line and up. Returns whether it is one.
 bool standUp(TextureMappingState& state, const Placement& placement, const Vec3f& normal) {
@@ -58,7 +72,7 @@ bool standUp(TextureMappingState& state, const Placement& placement, const Vec3f
   // The order of the corners does not count. Where the direction turns around, few walls stand.
   if (level.x + 0.4f * level.y < 0) level = -level;
   const Vec3f up = normalized(Vec3f{0, 0, 1} - n * n.z);
-  setUpElementPlane(state, level, up, placement.origin);
+  setUpElementPlane(state, level, up, nearbyOrigin(state, placement.origin, 1, 1));
   state.hasPlane = true;
   state.plane = {{}, level, up};
   if (state.objectTransform) return true;
@@ -92,8 +106,10 @@ void setUpSolid(TextureMappingState& state, const Placement& placement, const Ma
 }
 
 void setUpFacePlane(TextureMappingState& state, const Placement& placement) {
-  state.anchor = -placement.translation;
-  if (state.objectTransform) state.anchor += to<double>(placement.originView);
+  const Mat3d axes = transposed(placement.rotationD);
+  const auto level = float(length(axes[0])), up = float(length(axes[2]));  // the same from wherever one looks
+  state.anchor = placement.rotationD * nearbyOrigin(state, placement.origin, level, up);
+  if (!state.objectTransform) state.anchor -= placement.originView;
   state.fallbackAxis = normalized(column(placement.rotation, 0));
   state.upAxis = column(placement.rotation, 2);
 }

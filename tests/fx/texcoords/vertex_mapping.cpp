@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <optional>
 
 #include "draw/draw_context.h"
 #include "resources/material.h"
@@ -114,6 +115,34 @@ TEST(VertexMapping, keepsWholeOffsetsOfTexturesThatDoNotRepeat) {
       const Vec2f uv = mapVertexTexCoord(state, {0, 0, 0}, {0, 0, 1}, nullptr);
       EXPECT_FLOAT_EQ(uv.x, repeats ? 0 : 3) << kind;
       EXPECT_FLOAT_EQ(uv.y, repeats ? 0 : 3) << kind;
+    }
+}
+
+// Bricks of a house at the coordinates of its country, while the view turns.
+TEST(VertexMapping, liesStillOnFaces) {
+  RDRenderState view;
+  RDDrawContext context;
+  MappingRecord record;
+  context.renderState = &view;
+  context.textureMapping = &record;
+  record.kind = FacePlane;
+  Placement& p = context.placement;
+  p.origin = {2612000.25, 1203000.5, 400};
+  p.orthonormal = true, p.maxScale = p.maxScaleXY = 1;
+  const Vec3f corner{3, 4, 5}, normal{0.6f, -0.8f, 0};
+  std::optional<Vec2f> first;
+  for (const bool inView : {false, true})
+    for (double turn = 0; turn < 1; turn += 0.01) {
+      const double c = std::cos(turn), s = std::sin(turn);
+      p.rotationD = {{{c, -s, 0}, {0, 0, 1}, {-s, -c, 0}}}, p.rotation = p.normalMatrix = to<float>(p.rotationD);
+      p.translation = p.rotationD * -p.origin;
+      TextureMappingState state;
+      setupTextureMapping(state, context, {!inView});
+      const Vec2f uv = mapVertexTexCoord(state, inView ? p.toView(corner) : corner,
+                                         inView ? p.normalMatrix * normal : normal, nullptr);
+      if (!first) first = uv;
+      EXPECT_NEAR(std::remainder(uv.x - first->x, 1), 0, 0.002) << turn;
+      EXPECT_NEAR(std::remainder(uv.y - first->y, 1), 0, 0.002) << turn;
     }
 }
 
