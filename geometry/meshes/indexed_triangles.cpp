@@ -45,7 +45,7 @@ void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> ind
                          uint32_t flags) {
   constexpr size_t limit = 126000;  // indices of a mesh
   const size_t pieces = std::max<size_t>(1, (2 * indices.size() + limit) / (2 * limit));
-  const size_t size = (indices.size() / pieces + 2) / 3 * 3;
+  const size_t size = (indices.size() / pieces + 5) / 6 * 6;  // of pairs, which quads are
   while (indices.size() > 2) {
     const size_t n = std::min(size, indices.size() / 3 * 3);
     if (!addPiece(element, indices.first(n), arrays, flags))

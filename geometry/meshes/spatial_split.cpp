@@ -9,6 +9,16 @@
 
 namespace {
 
+// A polygon is a fan, whose triangles go to the same part: a texture lies on all of it. Whether this triangle goes on
+// with that of the one before it, across the edge that this one had last.
+template <class PointOf>
+bool continuesPolygon(uint32_t triangle, PointOf pointOf) {
+  const auto first = pointOf(triangle - 1, 0), last = pointOf(triangle - 1, 2);
+  for (size_t k = 0; k < 3; ++k)
+    if (pointOf(triangle, k) == first && pointOf(triangle, (k + 1) % 3) == last) return true;
+  return false;
+}
+
 // Three planes through a point; the sides of a point are those of its coordinates in the frame.
 struct Frame {
   Vec3d centre;
@@ -47,16 +57,23 @@ class MeshSplitter {
       tally = tallyOf(part, frame);
     }
     const Vec3d& axis = frame.axes[tally.bestAxis()];
-    above_.clear();
-    size_t below = 0;
-    for (const uint32_t t : part) {
+    const auto isBelow = [&](uint32_t t) {
       double low = 0, high = 0;
       for (size_t k = 0; k < 3; ++k) {
         const double height = dot(axis, at(t, k) - frame.centre);
         low = std::min(low, height), high = std::max(high, height);
       }
       // Whole, on the side where it reaches further: a corner on the cut would have a light of its own.
-      if (low < 0 && high <= -low)
+      return low < 0 && high <= -low;
+    };
+    const auto pointOf = [&](uint32_t t, size_t k) { return corners_[3 * t + k].position; };
+    above_.clear();
+    size_t below = 0;
+    uint32_t next = 0;
+    for (bool goesBelow = false; const uint32_t t : part) {
+      if (t != next || t == 0 || !continuesPolygon(t, pointOf)) goesBelow = isBelow(t);
+      next = t + 1;
+      if (goesBelow)
         part[below++] = t;
       else
         above_.push_back(t);
@@ -151,7 +168,8 @@ void splitTriangleList(std::span<const int32_t> indices, const Vec3d* positions,
     size_t begin, end;
     int failures = 0;  // of halving the box
   };
-  const auto corner = [&](uint32_t t, size_t k) -> const Vec3d& { return positions[indices[3 * t + k] - 1]; };
+  const auto indexOf = [&](uint32_t t, size_t k) { return indices[3 * t + k]; };
+  const auto corner = [&](uint32_t t, size_t k) -> const Vec3d& { return positions[indexOf(t, k) - 1]; };
   std::pmr::vector<uint32_t> order(indices.size() / 3, memory), above(memory);
   std::iota(order.begin(), order.end(), 0u);
   IndexHash seen(memory);
@@ -190,13 +208,20 @@ void splitTriangleList(std::span<const int32_t> indices, const Vec3d* positions,
       // In the order of the host's list on both sides.
       above.clear();
       size_t end = cell.begin;
+      uint32_t next = 0;
+      bool goesBelow = false;
       for (size_t i = cell.begin; i < cell.end; ++i) {
-        size_t below = 0;
-        for (size_t k = 0; k < 3; ++k) below += corner(order[i], k)[axis] < middle;
-        if (below > 1)
-          order[end++] = order[i];
+        const uint32_t t = order[i];
+        if (t != next || t == 0 || !continuesPolygon(t, indexOf)) {
+          size_t below = 0;
+          for (size_t k = 0; k < 3; ++k) below += corner(t, k)[axis] < middle;
+          goesBelow = below > 1;
+        }
+        next = t + 1;
+        if (goesBelow)
+          order[end++] = t;
         else
-          above.push_back(order[i]);
+          above.push_back(t);
       }
       std::ranges::copy(above, order.begin() + ptrdiff_t(end));
       cell.end = rest.begin = end;

@@ -134,6 +134,37 @@ TEST(MeshTexture, RunsFromCornerToCornerOfAQuad) {
     }
 }
 
+// Also where so many cells are cut into batches.
+TEST(MeshTexture, LiesOnEachCellOfALargeNet) {
+  constexpr int32_t cells = 40, columns = cells + 1;
+  std::vector<double> points, up;
+  for (int32_t i = 0; i < columns * columns; ++i) {
+    const double x = 4.0 * (i % columns) - 80, y = 4.0 * (i / columns) - 80;
+    points.insert(points.end(), {125 + 0.95 * x - 0.3 * y, 125 + 0.3 * x + 0.95 * y, 0}),
+        up.insert(up.end(), {0, 0, 1});
+  }
+  std::vector<int32_t> halves;
+  for (int32_t i = 1; i < columns * cells; ++i)
+    if (i % columns) halves.insert(halves.end(), {i, i + 1, i + 1 + columns, i, i + 1 + columns, i + columns});
+  const auto paint = [&](const std::function<void(RDElement*)>& add) {
+    MappedScene scene(250, 250);
+    scene.element(scene.symbology(scene.material({})), add);
+    return scene.paint();
+  };
+  const Picture rows = paint([&](RDElement* e) {
+    for (int32_t i = 0; i < cells; ++i)
+      rd_addQuadMesh(e, columns, 2 * columns, &points[3 * columns * i], nullptr, nullptr);
+  });
+  const auto count = int32_t(halves.size());
+  const std::function<void(RDElement*)> nets[] = {
+      [&](RDElement* e) { rd_addQuadMesh(e, columns, columns * columns, points.data(), nullptr, nullptr); },
+      [&](RDElement* e) {
+        rd_addIndexPolys(e, 3, count, halves.data(), halves.data(), nullptr, points.data(), up.data(), nullptr,
+                         nullptr);
+      }};
+  for (const auto& net : nets) EXPECT_LT(paint(net).differences(rows, 60), 10u) << &net - nets;
+}
+
 // It has a texture of its own, which no material changes.
 TEST(MeshTexture, OfIlluminatedMeshesLiesOnTheirColours) {
   const Square square(0, 1);
