@@ -8,7 +8,8 @@
 
 namespace {
 
-bool addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays, uint32_t flags) {
+TriFace* addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays,
+                  uint32_t flags) {
   BuildMemory memory;
   TriFaceBuilder builder(&memory, indices.size() / 3);
   Numbering<Vec2<uint32_t>> edges(&memory);
@@ -46,12 +47,16 @@ void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> ind
   constexpr size_t limit = 126000;  // indices of a mesh
   const size_t pieces = std::max<size_t>(1, (2 * indices.size() + limit) / (2 * limit));
   const size_t size = (indices.size() / pieces + 5) / 6 * 6;  // of pairs, which quads are
+  std::vector<TriFace*> meshes;
   while (indices.size() > 2) {
     const size_t n = std::min(size, indices.size() / 3 * 3);
-    if (!addPiece(element, indices.first(n), arrays, flags))
+    TriFace* mesh = addPiece(element, indices.first(n), arrays, flags);
+    if (!mesh)
       if (const std::vector<int32_t> sound = withoutEndless(indices.first(n), arrays);
           !sound.empty() && sound.size() < n)
-        addPiece(element, sound, arrays, flags);
+        mesh = addPiece(element, sound, arrays, flags);
+    if (mesh && arrays.texCoords) meshes.push_back(mesh);
     indices = indices.subspan(n);
   }
+  TriFace::shareTexture(meshes);
 }

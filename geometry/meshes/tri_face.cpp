@@ -1,5 +1,6 @@
 #include "geometry/meshes/tri_face.h"
 
+#include <algorithm>
 #include <cmath>
 #include <new>
 #include <optional>
@@ -41,6 +42,36 @@ SurfaceParts decide(RDDrawContext& context, uint32_t flags) {
   if (flags & (TriFace::FillsInWireframe | TriFace::NoHiddenEdgePass)) p.hiddenEdges = false;
   return p;
 }
+
+// What triangles tell of the length of a texture unit: its mean and deviation count.
+struct TexelLengths {
+  double sum[2] = {}, squares[2] = {};
+  size_t n = 0;
+
+  void add(const TriFace& mesh, const Vec2f* uvs, const Mat3f& placed) {
+    const Vec3f* const at = mesh.positions;
+    forEachTriangle(mesh, [&](uint32_t a, uint32_t b, uint32_t c) {
+      const Vec2f ab = uvs[a] - uvs[b], bc = uvs[b] - uvs[c];
+      const float det = cross(ab, bc);
+      if (!(std::abs(det) > 1e-12f)) return;
+      const Vec3f p = at[a] - at[b], q = at[b] - at[c];
+      const Vec3f along[] = {placed * (p * bc.y - q * ab.y), placed * (q * ab.x - p * bc.x)};
+      for (size_t k = 0; k < 2; ++k) {
+        const float scale = length(along[k]) / std::abs(det);
+        sum[k] += scale, squares[k] += double(scale) * scale;
+      }
+      ++n;
+    });
+  }
+  Vec2f typical() const {
+    Vec2f result;
+    for (size_t k = 0; k < 2; ++k) {
+      const auto mean = float(sum[k] / double(n));
+      result[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
+    }
+    return result;
+  }
+};
 
 }  // namespace
 
@@ -137,7 +168,7 @@ void TriFace::releaseArrays(GenericPool& pool) {
 
 const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
   if (!texCoords) return nullptr;
-  auto& [at, start, texelScale, offset, scale, whole] = *texCoords;
+  auto& [at, start, texelScale, offset, scale, whole, shared] = *texCoords;
   if (!context.hasWorldSizeTexture() || !(flags & TextureRange)) return at;
   if (!whole) {
     whole = home->geometryPool.array<Vec2f>(vertexCount);
@@ -145,7 +176,7 @@ const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
       const Vec2f d = at[i] - offset;
       whole[i] = {d.x * scale.x, d.y * scale.y};
     }
-    computeTexelScale(whole);
+    if (!shared) computeTexelScale(whole);
   }
   return whole;
 }
@@ -157,26 +188,32 @@ Vec2f TriFace::lengthInView(const Placement& placement, const Vec2f* uvs) const 
 void TriFace::computeTexelScale(const Vec2f* uvs) { texCoords->texelScale = texelScaleOf(uvs, {}); }
 
 Vec2f TriFace::texelScaleOf(const Vec2f* uvs, const Mat3f& placed) const {
-  // Mean and deviation of what the triangles say.
-  double sum[2] = {}, squares[2] = {};
-  size_t n = 0;
-  forEachTriangle(*this, [&](uint32_t a, uint32_t b, uint32_t c) {
-    const Vec2f ab = uvs[a] - uvs[b], bc = uvs[b] - uvs[c];
-    const float det = cross(ab, bc);
-    if (!(std::abs(det) > 1e-12f)) return;
-    const Vec3f p = positions[a] - positions[b], q = positions[b] - positions[c];
-    const Vec3f along[] = {placed * (p * bc.y - q * ab.y), placed * (q * ab.x - p * bc.x)};
+  TexelLengths lengths;
+  lengths.add(*this, uvs, placed);
+  return lengths.n ? lengths.typical() : texCoords->texelScale;
+}
+
+void TriFace::shareTexture(std::span<TriFace* const> pieces) {
+  if (pieces.size() < 2) return;
+  TexelLengths lengths;
+  Vec2d low{HUGE_VAL, HUGE_VAL}, high = -low;
+  for (const TriFace* const piece : pieces) {
+    const MeshTexCoords& own = *piece->texCoords;
     for (size_t k = 0; k < 2; ++k) {
-      const float scale = length(along[k]) / std::abs(det);
-      sum[k] += scale, squares[k] += double(scale) * scale;
+      const double from = own.start[k] + own.offset[k];
+      low[k] = std::min(low[k], from);
+      high[k] = std::max(high[k], own.scale[k] > 0 ? from + 1 / double(own.scale[k]) : from);
     }
-    ++n;
-  });
-  if (n == 0) return texCoords->texelScale;
-  Vec2f result;
-  for (size_t k = 0; k < 2; ++k) {
-    const auto mean = float(sum[k] / double(n));
-    result[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
+    lengths.add(*piece, own.at, {});
   }
-  return result;
+  const Vec2f typical = lengths.n ? lengths.typical() : Vec2f{1, 1};
+  for (TriFace* const piece : pieces) {
+    MeshTexCoords& own = *piece->texCoords;
+    own.shared = true;
+    for (size_t k = 0; k < 2; ++k) {
+      const double size = high[k] - low[k];
+      own.offset[k] = float(low[k] - own.start[k]), own.scale[k] = size > 0 ? float(1 / size) : 0;
+      own.texelScale[k] = typical[k] * float(size);
+    }
+  }
 }

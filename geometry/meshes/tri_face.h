@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "base/vec.h"
 #include "displaylist/geom.h"
@@ -14,6 +15,7 @@ struct MeshTexCoords {
   Vec2f texelScale{1, 1};  // world length of a texture unit
   Vec2f offset, scale;     // (uv - offset) * scale runs from 0 to 1
   Vec2f* whole = nullptr;  // these, from the first use by a world-size mapping on
+  bool shared = false;     // `texelScale` is that of several meshes
 };
 
 struct Placement;
@@ -63,6 +65,8 @@ struct TriFace : RDGeom {
   void gatherEdges();
   // Finds the `texelScale` of its texture coordinates, as they are or whole; keeps it where no triangle tells one.
   void computeTexelScale(const Vec2f* uvs);
+  // Has a texture in world size lie on the pieces of a mesh as on the whole.
+  static void shareTexture(std::span<TriFace* const> pieces);
 
  private:
   const Vec2f* texCoordsFor(const RDDrawContext& context);
