@@ -291,6 +291,8 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
     codes.fill = view.sortsGlass() || context.meterPass ? 1
                  : view.hiddenLineDisplay               ? 0
                                                         : context.fillTexture->alphaMode;
+    // With sharp edges it can come before the lights, and so has shadows.
+    if (context.fillTexture->cutsOut() && lightsCome(context) && context.lightingAllowed) codes.fill = 0;
   }
   codes.fillAlpha =
       fillAlpha(overridden && view.highlightOpaque, overridden || symbology.flags & symb::FillTransparencyOverridden);

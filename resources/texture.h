@@ -86,6 +86,8 @@ struct TextureRecord {
   bool hasSize() const { return storageWidth != 0 && storageHeight != 0; }
   // The texels say only how much of the line or fill colour is seen.
   bool isAlphaOnly() const { return bytesPerTexel == 1 && alphaMode != 0 && !colorBlock; }
+  // Trees and people stand in pictures whose other texels are clear.
+  bool cutsOut() const { return alphaMode == 1 && kind == TextureKind::Texture; }
   TextureSampling sampling() const { return samplingAs(kind); }
   // As it is when it serves as something else.
   TextureSampling samplingAs(uint16_t kind) const;

@@ -249,6 +249,27 @@ Triangles band(double r0, double z0, double r1, double z1) {
   return all;
 }
 
+// As trees are, which stand in the shadow of houses.
+TEST(Shadows, FallOnWhatIsCutOutOfAPicture) {
+  constexpr int n = 256;
+  std::vector<uint32_t> texels;
+  const auto isInside = [](int texel) { return texel >= n / 4 && texel < n * 3 / 4; };
+  for (int i = 0; i < n * n; ++i) texels.push_back(isInside(i % n) && isInside(i / n) ? 0 : ~0u);
+  rd_defineTexture(1, nullptr, n, n, 1, 6, texels.data());
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+  for (const bool perspective : {false, true}) {
+    ShadowScene scene(perspective);
+    scene.mesh(square(18)), scene.mesh(box({-1, -3, 5}, {5, 1, 6}));
+    scene.body(frame(6, 3, 2), [](RDElement* e) {
+      const double corners[] = {-6, -6, 2, 6, -6, 2, 6, 6, 2, -6, 6, 2};
+      rd_setElemMatSymb(e, rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, 1));
+      rd_addShape(e, 4, corners, 1);
+    });
+    scene.light(sun), scene.light(highLamp);
+    EXPECT_EQ(scene.wrong(scene.paint()), 0) << perspective;
+  }
+}
+
 TEST(Shadows, OfEveryKindOfCaster) {
   const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, foot[] = {0, 0, 1}, top[] = {0, 0, 6};
   struct Case {
