@@ -149,7 +149,7 @@ void D3D11Glib::paint(const device::DrawKind& kind, const device::FaceBatch& fac
   if (variant & shaders::AtOnce) draw.records = table_.records();
   const gpu::Shader* const inShadows = lit && inShadows_ ? &shaders::surface[variant | shaders::InShadows] : nullptr;
   if (waits) {
-    if (inShadows) merge_.cover(cover);
+    if (inShadows) merge_.cover(cover), volumes_.forget();
     const TextureRecord* const texture = kind.texture.texture;
     return merge_.drawLater(draw, cover, texture ? texture->keptCopy() : nullptr, kind.area, inShadows);
   }

@@ -67,6 +67,22 @@ static const Scene mosaic{
     "picture in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) { paintPictureInShadows(s, false); }};
 static const Scene mosaicWithAlpha{
     "picture with alpha in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) { paintPictureInShadows(s, true); }};
+// All that is there, as after a look from elsewhere.
+static const Scene photoAlone{"picture with clear parts alone in the sun", {.levels = 4, .others = 2e-3}, [](Stage& s) {
+                                const std::vector<uint8_t> texels = leaf(64);
+                                rd_defineTexture(Leaf, "leaf", 64, 64, 1, 6, texels.data());
+                                RDView* const v = s.shadowed(1);
+                                RDElement* const photo = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+                                const uint32_t cell = Leaf;
+                                const double corners[] = {-50, 50, 0, 50, 50, 0, -50, -50, 0, 50, -50, 0};
+                                rd_addMosaic(photo, 1, 1, &cell, corners);
+                                s.end(v, photo);
+                                rd_paintFrame(v, 9, nullptr, nullptr);
+                                const double eye[] = {0, -100, 160}, ahead[] = {0, 100, -160}, up[] = {0, 0, 1};
+                                rd_defineCamera(v, eye, ahead, up, -60, 60, -45, 45, 60, 400, 189, 0);
+                                s.show(v);
+                              }};
+
 // On which a lamp shines in a cone.
 static const Scene lampOnMosaic{"picture under a lamp", {.levels = 24, .others = 1e-3}, [](Stage& s) {
                                   const std::vector<uint8_t> texels = checks(64);
