@@ -17,9 +17,11 @@
 struct LineMiddle {
   std::span<const Vec3f> ends;  // of its segments, in view coordinates
   float reach = 0;              // pixels from the middle to the sides; tips of joints lie farther out
-  float above = 0;              // from such a distance on it lies over itself
-  bool isEven = false;          // it lies in the plane of the area, which tells depths as well
-  size_t hidden = 0;            // so many of the last ends are those of segments beside which nothing shows
+  float above = 0;              // from such a distance on it lies over itself; in perspective a part of that to the eye
+  float nearest = 0;            // the depth at which it is so wide, if it is seen thinner behind that
+  bool perspective = false;
+  bool isEven = false;  // it lies in the plane of the area, which tells depths as well
+  size_t hidden = 0;    // so many of the last ends are those of segments beside which nothing shows
 };
 
 // The area of a glyph, in units of the character's size.

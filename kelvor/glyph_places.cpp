@@ -74,7 +74,7 @@ LineMiddle GlyphPlaces::onRaster(LineMiddle middle, const PlacedGlyph* left) {
   const std::span at(places_.data(), middle.ends.size());
   if (projection_->perspective) {
     for (Vec3f& p : at) p = projection_->divide(p);
-    middle.above *= at[0].z * at[0].z / projection_->depthScale;
+    if (middle.nearest) middle.nearest = projection_->depthOf(middle.nearest);
   } else {
     middle.above = projection_->along({0, 0, middle.above}).z;
   }

@@ -27,6 +27,36 @@ float perSquare(const Vec3f& way) {
   return square > 0 ? 1 / square : 0;
 }
 
+// What a place on a segment can take from others, by its depth: one or four at once.
+struct SegmentReach {
+  float pixels, above, sinks, perDepth;
+  bool perspective;
+  SegmentReach(const LineMiddle& middle, const Vec3f& way)
+      : pixels(middle.reach),
+        above(middle.above),
+        sinks(std::abs(way.z) * std::min(std::sqrt(perSquare(way)) * middle.reach, 1.0f)),
+        perDepth(middle.nearest > 0 ? 1 / middle.nearest : 0),
+        perspective(middle.perspective) {}
+
+  // How wide the line is seen there, as a part of its greatest width.
+  template <class T>
+  T size(T z) const {
+    return perDepth > 0 ? z * perDepth : T{} + 1;
+  }
+  template <class T>
+  T toSides(T z) const {
+    return 1 + (pixels - 1) * size(z);
+  }
+  // What the line passes over lies so much deeper: by more than it is wide, and than the segment itself sinks within
+  // that, for there the next one goes on.
+  template <class T>
+  T below(T z) const {
+    if (!perspective) return T{} + (above + sinks);
+    const T part = above * size(z), most = T{} + 0.5f;
+    return (part < most ? part : most) * z + sinks;
+  }
+};
+
 // The places on a segment: beside its start, along it, beside its end.
 enum Place : uint32_t { Start = 1, Along, End };
 uint32_t ownerOf(size_t segment, Place place) { return uint32_t(3 * segment) + place; }
@@ -41,7 +71,8 @@ bool passesBy(const LineMiddle& middle, size_t segment, Vec2f place, float radiu
   const float away = std::max(std::sqrt(dx * dx + dy * dy) * 0.999f - radius, 0.0f);
   const float rounding = 1e-6f * (std::abs(a.z) + std::abs(way.z) + middle.above);
   const float highest = a.z + std::max(on(t - turn) * way.z, on(t + turn) * way.z) + rounding;
-  return highest < lowest - middle.above || (away * away >= farthest && highest <= lowest + middle.above);
+  const float below = SegmentReach(middle, way).below(highest);
+  return highest < lowest - below || (away * away >= farthest && highest <= lowest + below);
 }
 
 size_t blockColumns(const Mask& m, int side) { return (Mask::pitch(m.width) + size_t(side) - 1) / size_t(side); }
@@ -102,8 +133,10 @@ UnevenMask::Block UnevenMask::measure(const Mask& m) {
 }
 
 // Finds the pixels to which a segment is the closest, four at a time. False when there are none.
-bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segment, float reach) {
+bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segment) {
+  const float reach = middle.reach;
   const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
+  const SegmentReach own(middle, way);
   const float perLength2 = perSquare(way);
   const ClipRect box = boxAround(a, b, reach, m);
   // What a row has in reach lies so far on both sides of where the segment's line crosses it, but for rounding.
@@ -135,8 +168,9 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
       float* const depths = &depths_[row + size_t(x)];
       uint32_t* const owners = &owners_[row + size_t(x)];
       const Packed closest = _mm_load_ps(distances), depth = _mm_load_ps(depths);
-      const Ints closer = (distance <= reach * reach) & (z >= depth - middle.above) &
-                          ((distance < closest) | (z > depth + middle.above));
+      const Packed beside = own.toSides(z), below = own.below(z);
+      const Ints closer =
+          (distance <= beside * beside) & (z >= depth - below) & ((distance < closest) | (z > depth + below));
       if (!_mm_movemask_ps(Packed(closer))) continue;
       blocks_[size_t((y - m.top) / side) * blockColumns(m, side) + size_t(x / side)].known = false;
       found = true;
@@ -187,8 +221,8 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
     Block all{};
     for (size_t s = 0, idle = 0; s < segments; s += step) {
       if (idle == some) all = measure(m), ++idle;
-      if (idle > some && passesBy(middle, s, centre, radius, all.farthest, all.lowest)) continue;
-      idle = findOwners(middle, m, s, reach) ? 0 : idle + 1;
+      if (idle > some && passesBy(wide, s, centre, radius, all.farthest, all.lowest)) continue;
+      idle = findOwners(wide, m, s) ? 0 : idle + 1;
     }
     Ints missing{};
     forEachFour(m, [&](size_t at, Ints covered) { missing |= covered & (Ints(ownersAt(at)) == 0); });
@@ -199,6 +233,7 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
       _mm_store_ps(&depths_[at], owned ? endless : _mm_load_ps(&depths_[at]));
     });
     for (Block& block : blocks_) block.known = false;
+    wide.perspective = false, wide.above = INFINITY;  // tips of joints belong to what they are the closest to
   }
   if (middle.hidden) {
     const auto hidden = int(ownerOf(segments - middle.hidden / 2, Start));

@@ -41,7 +41,7 @@ class UnevenMask {
   Block measure(const Mask& mask);
   template <class F>
   void forEachFour(const Mask& mask, F four);
-  bool findOwners(const LineMiddle& middle, const Mask& mask, size_t segment, float reach);
+  bool findOwners(const LineMiddle& middle, const Mask& mask, size_t segment);
   void paintTile(const LineMiddle& middle, const Mask& mask, int left, int top, const ClipRect& box,
                  FunctionRef<void(const Mask&)> part);
   static void paintPlane(const LineMiddle& middle, uint32_t owner, Mask mask, FunctionRef<void(const Mask&)> part);

@@ -212,7 +212,11 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
     covered_.reset();
   });
   if (points_.empty() || middle_.empty()) return;
-  if (perspective && inSpace) width *= growth(*std::ranges::max_element(middle_, {}, &Vec3f::z));
+  nearest_ = 0;
+  if (perspective && inSpace) {
+    const Vec3f nearest = *std::ranges::max_element(middle_, {}, &Vec3f::z);
+    nearest_ = nearest.z, width *= growth(nearest);
+  }
   isEven_ = findPlane(width, eye), level_ = 0;
   if (perspective) {
     level_ = middle_[0].z - dot(slope_, Vec2f{middle_[0].x, middle_[0].y});
@@ -403,7 +407,9 @@ void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   }
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
   AreaShape shape(pieces, low * (1 / unit), high * (1 / unit));
-  shape.middle = {pieces.middle, width_ / 2 * mostPixels() + 1, width_, isEven_};
+  const ViewDefinition& view = context_.renderState->def;
+  const float above = view.perspective ? width_ / view.distance : width_;
+  shape.middle = {pieces.middle, width_ / 2 * mostPixels() + 1, above, nearest_, view.perspective, isEven_};
   const GlyphShape* const shapes[] = {&shape};
   const auto axis = [this](Vec2f step) { return Vec3f{step.x, step.y, dot(slope_, step)}; };
   const Vec3f x = axis(fromPixels({unit, 0})), y = axis(fromPixels({0, unit}));

@@ -71,6 +71,7 @@ class SoftArea {
   std::pmr::vector<uint32_t> ends_;
   Vec2f slope_;  // of the depth
   float width_ = 0;
+  float nearest_ = 0;    // of a width in space that is seen in perspective: where it is that wide on the picture
   bool isEven_ = false;  // the middle has a plane
   float level_ = 0;      // of that in perspective, before the eye
   Vec2f scale_;          // pixels per unit

@@ -538,6 +538,29 @@ TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
   EXPECT_EQ(picture.at(126, 119 - 61), 0xFF0000u);
 }
 
+// A pipe around a pillar, seen at its own height: its front has all of its width, wherever that of the view is
+// measured.
+TEST(WideLines, PassBeforeTheirOtherSideInPerspective) {
+  const double eye[] = {0, -200, 3}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1}, pillar[] = {0, 0, -80, 0, 0, 80};
+  const double pipe[] = {-60, -50, 0, 60, -50, 0, 60, 50, 0, -60, 50, 0, -60, -50, 0};
+  rd_defineLineFinishes(19, 0, 4, 2);
+  for (const double distance : {200.0, 2000.0})
+    for (const int pixels : {0, 8}) {
+      const double size = pixels ? 0 : 6;
+      BoundView bound(200, 150);
+      rd_defineCamera(bound.view, eye, ahead, up, -distance / 2, distance / 2, -distance * 0.375, distance * 0.375, 10,
+                      2000, distance, 1);
+      bound.element(rd_defineMatSymbExt(0xFF0000, 0, 0, 0, 30, 30, 1, 0, 0),
+                    [&](RDElement* e) { rd_addLineStrip(e, 2, pillar); });
+      bound.element(rd_defineMatSymbExt(0x0000FF, 0, pixels, 0, size, size, 1, 19, 0),
+                    [&](RDElement* e) { rd_addLineStrip(e, 5, pipe); });
+      const Picture picture = bound.paint();
+      int rows = 0;
+      for (int y = 0; y < 150; ++y) rows += picture.at(100, y) == 0xFF0000;
+      EXPECT_GE(rows, 7) << distance << ' ' << pixels;
+    }
+}
+
 // What comes last leads away from a place that is covered again and again, over a bridge that spans it.
 TEST(WideLines, OfThousandsOfPointsAreWholeAndAsDeepAsTheirLastOnes) {
   for (const double rise : {0.0, 5.0}) {
