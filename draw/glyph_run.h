@@ -39,12 +39,19 @@ class GlyphShape {
   // Never given twice, so that back ends can keep what they make of it. 0: it is gone after the call that draws it.
   const uint32_t id;
   Vec2f low, high;
-  bool outline = false;  // not the area counts, but lines a pixel wide along the loops
-  LineMiddle middle;     // of a line for which it counts
+  std::span<const Vec2f> hull;  // around what was cut: corners of its box may lie behind the eye
+  bool outline = false;         // not the area counts, but lines a pixel wide along the loops
+  LineMiddle middle;            // of a line for which it counts
   // With corners that nobody sees while a unit takes so many pixels. Made when first asked for, on the host's thread.
   // Whoever needs them longer than the shape keeps the pointer; those of one without an owner are gone after the call
   // that draws them.
   const std::shared_ptr<const Loops>& loops(float pixels) const;
+  // Calls f(corner) for places around the area.
+  template <class F>
+  void forEachCorner(F f) const {
+    if (hull.empty()) return f(low), f(Vec2f{high.x, low.y}), f(high), f(Vec2f{low.x, high.y});
+    for (const Vec2f& corner : hull) f(corner);
+  }
 
  protected:
   explicit GlyphShape(bool stays) : id(stays ? ++last_ : 0) {}

@@ -32,11 +32,11 @@ float depthOver(float z, float dzdx, float dzdy, float unit) {
 ClipRect GlyphPlace::box(const GlyphShape& shape) const {
   Vec2f low, high;
   if (divided) {
-    low = high = (*this)(shape.low);
-    for (const Vec2f corner : {shape.high, Vec2f{shape.low.x, shape.high.y}, Vec2f{shape.high.x, shape.low.y}}) {
+    low = {INFINITY, INFINITY}, high = low * -1.0f;
+    shape.forEachCorner([&](Vec2f corner) {
       const Vec2f p = (*this)(corner);
       low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
-    }
+    });
   } else {
     const auto extent = [&](float Vec3f::*axis, float& from, float& to) {
       const auto [left, right] = std::minmax({alongX.*axis * shape.low.x, alongX.*axis * shape.high.x});
@@ -133,9 +133,9 @@ bool GlyphPlaces::findParallel(size_t i, PlacedGlyph& out) const {
 bool GlyphPlaces::findInPerspective(const Vec3f& at, PlacedGlyph& out) const {
   const Projection& p = *projection_;
   const float w = at.z;
-  const GlyphShape& shape = *out.shape;
-  if (!(w + std::min(x_.z * shape.low.x, x_.z * shape.high.x) + std::min(y_.z * shape.low.y, y_.z * shape.high.y) > 0))
-    return false;  // it reaches behind the eye
+  bool isBefore = true;  // the eye
+  out.shape->forEachCorner([&](Vec2f corner) { isBefore &= w + x_.z * corner.x + y_.z * corner.y > 0; });
+  if (!isBefore) return false;
   // How the place on the raster changes along a direction, times the square of w.
   const auto change = [&](const Vec3f& d) {
     return Vec3f{p.halfWidth * (d.x * w - at.x * d.z), p.halfHeight * (d.y * w - at.y * d.z), -p.depthScale * d.z};

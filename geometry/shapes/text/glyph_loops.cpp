@@ -94,6 +94,8 @@ void CutGlyph::addPart(std::span<const GlyphSide> sides) {
     high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   }
   parts_.emplace_back(sides.begin(), sides.end());
+  corners_.insert(corners_.end(), box.points.begin(), box.points.end());
+  hull = corners_;
 }
 
 void CutGlyph::makeLoops(float pixels, Loops& out) const {

@@ -30,4 +30,5 @@ class CutGlyph final : public GlyphShape {
 
   const GlyphShape& whole_;
   std::vector<std::vector<GlyphSide>> parts_;
+  std::vector<Vec2f> corners_;  // of all parts
 };

@@ -622,6 +622,27 @@ TEST(Text, WithCharactersBehindTheEyeIsExportedAsPaths) {
   }
 }
 
+// Who stands on a letter sees of it what he would see of a square in its place, whichever way he looks.
+TEST(Text, IsSeenUpToTheFeetOfWhoStandsOnIt) {
+  const double eye[] = {0, 0, 2}, up[] = {0, 0, 1}, square[] = {-5, -5, 0, 5, -5, 0, 5, 5, 0, -5, 5, 0};
+  const double x[] = {10, 0, 0}, y[] = {0, 10, 0};
+  const uint16_t code = 65;
+  for (const double aside : {0.0, 0.4, 0.9}) {
+    const double ahead[] = {aside, 1, -0.5};
+    double seen[2];
+    for (const bool isLetter : {false, true}) {
+      TextView view;
+      view.glyph(code, loop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}), 1);
+      rd_defineCamera(view.view, eye, ahead, up, -1, 1, -0.6, 0.6, 0.1, 100, 1, 1);
+      view.element(rd_defineMatSymb(0x0000FF, 0x0000FF, 1, 0), [&](RDElement* e) {
+        isLetter ? rd_addTextString(e, 1, 1, 0, &code, square, x, y, nullptr) : rd_addShape(e, 4, square, 1);
+      });
+      seen[isLetter] = ink(view.paint());
+    }
+    EXPECT_NEAR(seen[1], seen[0], seen[0] * 0.05) << aside;
+  }
+}
+
 TEST(Text, BadInputAddsNothing) {
   TextView view;
   const double nan[] = {NAN, 0, 0}, zero[] = {0, 0, 0}, x[] = {9, 0, 0}, y[] = {0, -9, 0};
