@@ -219,9 +219,9 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
   }
   isEven_ = findPlane(width, eye), level_ = 0;
   if (perspective) {
-    level_ = middle_[0].z - dot(slope_, Vec2f{middle_[0].x, middle_[0].y});
-    isEven_ = isEven_ && facesPlane();
-    if (!isEven_) slope_ = {}, level_ = 0;
+    isEven_ = liesInPlane(eye);
+    if (!isEven_) level_ = 0;
+    slope_ = {};
   }
   if (!isEven_) joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
   Raster raster = findRaster();
@@ -247,23 +247,34 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
   drawParts(std::move(pieces), raster);
 }
 
-Vec3f SoftArea::onPlane(const Vec3f& p) const {
-  return level_ != 0 ? p * (level_ / (p.z - dot(slope_, Vec2f{p.x, p.y}))) : p;
-}
+Vec3f SoftArea::onPlane(const Vec3f& p) const { return p * (level_ / dot(normal_, p)); }
 
-// Whether that plane is not seen so much from its side that rounding would lose places on it, and lies before the eye
-// in the whole box around the area, which back ends look at.
-bool SoftArea::facesPlane() const {
-  const Vec3f first = onPlane(onPicture(points_[0]));
-  FloatBox box{first, first};
-  for (const Vec3f& point : points_) {
-    const Vec3f p = onPicture(point);
-    const float steeper = 1 - dot(slope_, Vec2f{p.x, p.y}) / p.z;
-    if (!(steeper > 1 / steepest && steeper < steepest)) return false;
-    box.add(onPlane(p));
+// In perspective. A ribbon with a plane of its own is whole there, however flat one looks along it. Another one faces
+// the eye: it is painted in the plane of its middle, unless that is seen so much from its side that it would lie before
+// all else.
+bool SoftArea::liesInPlane(const Vec3f& eye) {
+  // The nearest place tells the others best, but at the front of the view nothing can be lifted over a face.
+  const float front = 2 * context_.renderState->def.near;
+  foot_ = *std::ranges::min_element(middle_, {}, &Vec3f::z);
+  for (const Vec3f& p : middle_)
+    if (-p.z > front && p.z > foot_.z) foot_ = p;
+  const auto use = [this](const Vec3f& normal) { normal_ = normalized(normal), level_ = dot(normal_, foot_); };
+  const auto isIn = [this](const Vec3f& p) {
+    constexpr float rounding = 4e-6f;
+    return std::fabs(dot(normal_, p) - level_) <= rounding * (length(p) + length(foot_));
+  };
+  use(eye);
+  if (std::ranges::all_of(middle_, isIn)) {
+    constexpr float flattest = 1e-4f;
+    const float side = level_ < 0 ? -1 : 1;
+    return std::ranges::all_of(points_, [&](const Vec3f& p) { return dot(normal_, p) * side > flattest * length(p); });
   }
-  const Vec2f nearest{slope_.x > 0 ? box.max.x : box.min.x, slope_.y > 0 ? box.max.y : box.min.y};
-  return level_ + dot(slope_, nearest) < box.max.z / steepest;
+  if (!isEven_) return false;
+  use({-slope_.x, -slope_.y, 1});
+  return std::ranges::all_of(points_, [this](const Vec3f& p) {
+    const float steeper = dot(normal_, p) / (normal_.z * p.z);
+    return steeper > 1 / steepest && steeper < steepest;
+  });
 }
 
 Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {
@@ -395,23 +406,27 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
 }
 
 void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
-  const Vec3f origin = onPlane(points_[0]);
+  const auto axis = [this](Vec2f step) { return Vec3f{step.x, step.y, dot(slope_, step)}; };
+  Vec3f origin = points_[0], x = axis(fromPixels({unit, 0})), y = axis(fromPixels({0, unit}));
   if (level_ != 0) {
+    const Vec3f along =
+        normalized(std::fabs(normal_.x) < 0.5f ? Vec3f{0, normal_.z, -normal_.y} : Vec3f{normal_.y, -normal_.x, 0});
+    const Vec3f across = cross(normal_, along);
     low = Vec2f{INFINITY, INFINITY}, high = low * -1.0f;
     for (Vec2f& p : pieces.points) {
       const Vec2f step = fromPixels(p);
-      const Vec3f at = onPlane(points_[0] + Vec3f{step.x, step.y, 0}) - origin;
-      p = toPixels({at.x, at.y});
+      const Vec3f at = onPlane(points_[0] + Vec3f{step.x, step.y, 0}) - foot_;
+      p = Vec2f{dot(at, along), dot(at, across)} * scale_.x;
       for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
     }
+    origin = foot_, x = along * (unit / scale_.x), y = across * (unit / scale_.x);
   }
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
   AreaShape shape(pieces, low * (1 / unit), high * (1 / unit));
+  if (level_ != 0) shape.hull = pieces.points;
   const ViewDefinition& view = context_.renderState->def;
   const float above = view.perspective ? width_ / view.distance : width_;
   shape.middle = {pieces.middle, width_ / 2 * mostPixels() + 1, above, nearest_, view.perspective, isEven_};
   const GlyphShape* const shapes[] = {&shape};
-  const auto axis = [this](Vec2f step) { return Vec3f{step.x, step.y, dot(slope_, step)}; };
-  const Vec3f x = axis(fromPixels({unit, 0})), y = axis(fromPixels({0, unit}));
   context_.fx->glyphs({shapes, {&origin, 1}, {&x, 1}, {&y, 1}});
 }

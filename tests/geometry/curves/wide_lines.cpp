@@ -561,6 +561,28 @@ TEST(WideLines, PassBeforeTheirOtherSideInPerspective) {
     }
 }
 
+// The ground is painted where the lane lies in it, from below the feet to the distance.
+TEST(WideLines, LieOnTheirGroundHoweverFlatOneLooksAlongIt) {
+  const double eye[] = {0, 0, 1.7}, up[] = {0, 0, 1},
+               ground[] = {-300, -300, 0, 300, -300, 0, 300, 300, 0, -300, 300, 0};
+  const double lane[] = {-1, -5, 0, 0, 20, 0, 15, 200, 0};
+  for (const double down : {0.4, 0.05, 0.0}) {
+    const double ahead[] = {0.2, 1, -down};
+    size_t seen[2];
+    for (const bool hasGround : {false, true}) {
+      BoundView bound(200, 150);
+      rd_defineCamera(bound.view, eye, ahead, up, -0.7, 0.7, -0.525, 0.525, 0.1, 500, 1, 1);
+      if (hasGround)
+        bound.element(rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, ground, 1); });
+      bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 1.5, 1.5, 0, 0, 0),
+                    [&](RDElement* e) { rd_addLineStrip(e, 3, lane); });
+      seen[hasGround] = bound.paint().count(0);
+    }
+    EXPECT_GT(seen[0], 1000u);
+    EXPECT_NEAR(double(seen[1]), double(seen[0]), 0.02 * double(seen[0])) << down;
+  }
+}
+
 // What comes last leads away from a place that is covered again and again, over a bridge that spans it.
 TEST(WideLines, OfThousandsOfPointsAreWholeAndAsDeepAsTheirLastOnes) {
   for (const double rise : {0.0, 5.0}) {
