@@ -188,6 +188,29 @@ void SoftArea::cutMiddle() {
   middle_.resize(n);
 }
 
+void SoftArea::clipMiddle(float width, bool inSpace) {
+  std::pmr::vector<Vec3f> kept(middle_.get_allocator());
+  for (size_t i = 0; i < middle_.size(); i += 2) {
+    const Vec3f a = middle_[i], b = middle_[i + 1];
+    const float beside = inSpace ? width : width / std::min(growth(a), growth(b));
+    FloatBox box = floatBounds({2, &middle_[i]});
+    const Vec3f around{beside, beside, beside};
+    box.min = box.min - around, box.max = box.max + around;
+    context_.displayContext->forEachVisible(box, [&](std::span<const ClipPlane* const> planes) {
+      float from = 0, to = 1;
+      for (const ClipPlane* plane : planes) {
+        const float da = float(plane->distance(::to<double>(a))) + beside;
+        const float db = float(plane->distance(::to<double>(b))) + beside;
+        if (da < 0 && db < 0) return;
+        if (da < 0) from = std::max(from, da / (da - db));
+        if (db < 0) to = std::min(to, da / (da - db));
+      }
+      if (from <= to) kept.insert(kept.end(), {mix(a, b, from), to == 1 ? b : mix(a, b, to)});
+    });
+  }
+  if (!kept.empty()) middle_ = std::move(kept);
+}
+
 // Steps too short for anyone to see how deep each lies become one.
 void SoftArea::joinSteps(float shortest) {
   size_t n = 2;
@@ -212,6 +235,7 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
     covered_.reset();
   });
   if (points_.empty() || middle_.empty()) return;
+  if (context_.displayContext->clipPathMode()) clipMiddle(width, inSpace);
   nearest_ = 0;
   if (perspective && inSpace) {
     const Vec3f nearest = *std::ranges::max_element(middle_, {}, &Vec3f::z);

@@ -56,7 +56,9 @@ class SoftArea {
   void keepPart(uint32_t first);
   void findCovered();
   std::span<const Vec2f> onCovered(std::span<const Vec3f> piece) const;
-  void cutMiddle();                               // in front of the eye
+  void cutMiddle();  // in front of the eye
+  // Leaves what lies in the clip of the element, or so close beside it that the area reaches in.
+  void clipMiddle(float width, bool inSpace);
   bool findPlane(float width, const Vec3f& eye);  // of the middle
   void joinSteps(float shortest);
   void unfold(uint32_t first);

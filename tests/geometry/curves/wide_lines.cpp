@@ -538,6 +538,20 @@ TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
   EXPECT_EQ(picture.at(126, 119 - 61), 0xFF0000u);
 }
 
+// A way that climbs over a beam runs on below it, where a section has cut away what lay above.
+TEST(WideLines, StayBelowWhatLayBetweenOnceTheirUpperPartIsCutAway) {
+  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
+  auto* lower = reinterpret_cast<ClipDefinitionPiece*>(memory);
+  lower->count = 1, lower->planes[0] = {{0, 0, -1}, -45, 0};
+  Plan plan(0);
+  plan.road(0xFF0000, 8, {{130, 20, 30}, {130, 100, 30}});
+  rd_defineTransClip(plan.view, 1, 0, nullptr, 0, lower), rd_pushTransClip(plan.view, 1);
+  plan.road(0x0000FF, 12, {{20, 60, 0}, {240, 60, 0}, {280, 60, 60}, {20, 60, 61}});
+  const Picture picture = plan.paint();
+  EXPECT_EQ(picture.at(130, 119 - 60), 0x0000FFu);
+  EXPECT_EQ(picture.at(100, 119 - 60), 0xFF0000u);
+}
+
 // A pipe around a pillar, seen at its own height: its front has all of its width, wherever that of the view is
 // measured.
 TEST(WideLines, PassBeforeTheirOtherSideInPerspective) {
