@@ -138,6 +138,13 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
   const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
   const SegmentReach own(middle, way);
   const float perLength2 = perSquare(way);
+  // Where no other segment goes on, nothing but a round end lies behind this one: that gets what is the closest, later.
+  const size_t n = middle.ends.size();
+  const bool isFirst = std::isfinite(middle.above);
+  const bool isOpen[] = {isFirst && middle.ends[(2 * segment + n - 1) % n] != a,
+                         isFirst && middle.ends[(2 * segment + 2) % n] != b};
+  const float halfPixel = (std::abs(way.x) + std::abs(way.y)) / 2 * perLength2;  // as far as its corners
+  const float least = isOpen[0] ? -halfPixel : -INFINITY, most = isOpen[1] ? 1 + halfPixel : INFINITY;
   const ClipRect box = boxAround(a, b, reach, m);
   // What a row has in reach lies so far on both sides of where the segment's line crosses it, but for rounding.
   const bool crosses = std::abs(way.x) < 1024 * std::abs(way.y);
@@ -169,8 +176,8 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
       uint32_t* const owners = &owners_[row + size_t(x)];
       const Packed closest = _mm_load_ps(distances), depth = _mm_load_ps(depths);
       const Packed beside = own.toSides(z), below = own.below(z);
-      const Ints closer =
-          (distance <= beside * beside) & (z >= depth - below) & ((distance < closest) | (z > depth + below));
+      const Ints closer = (distance <= beside * beside) & (t >= least) & (t <= most) & (z >= depth - below) &
+                          ((distance < closest) | (z > depth + below));
       if (!_mm_movemask_ps(Packed(closer))) continue;
       blocks_[size_t((y - m.top) / side) * blockColumns(m, side) + size_t(x / side)].known = false;
       found = true;

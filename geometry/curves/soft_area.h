@@ -26,6 +26,8 @@ class SoftArea {
   void endPiece();
   // Whether a convex piece would change nothing.
   bool hides(std::span<const Vec3f> piece) const;
+  // Whether its middle tells later which parts of it are seen: that wants the whole line.
+  bool waits() const;
   // A segment of the line, which tells how deep the pieces around it lie.
   void addMiddle(const Vec3f& a, const Vec3f& b) { middle_.insert(middle_.end(), {a, b}); }
   // All that was added, and forgets it: a ribbon that faces there, so wide in space or else on the picture.

@@ -64,7 +64,6 @@ void StrokeChain::add(Vec3f p, double distance, bool smooth) {
     const Vec3f step = p - newest_->p;
     if (!(dot(step, step) > style_.tolerance2)) return;
     newest_->direction = step, newest_->smooth = smooth;
-    output_.middle(newest_->p, p);
     advance();
   }
   newest_ = std::exchange(before_, std::exchange(last_, newest_));
@@ -77,6 +76,7 @@ void StrokeChain::advance() {
   const Node &a = *before_, &b = *last_;
   Node& c = *newest_;
   place(c, pointCount_ > 1 ? &b : nullptr);
+  if (pointCount_ > 1) output_.middle({b.p, b.u, 0, b.q}, {c.p, c.u, 0, c.q});
   if (pointCount_ == 1) {
     start_ = section(c, c.out);
     if (buildsSeam_) seam_ = {c, {}, {}, false};

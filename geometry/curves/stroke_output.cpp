@@ -155,6 +155,26 @@ bool StrokeOutput::dashes(std::span<const StrokeVertex> piece) {
   return true;
 }
 
+// Gaps are no part of it: what is seen through them may lie deeper.
+void StrokeOutput::middle(const StrokeVertex& a, const StrokeVertex& b) {
+  if (!soft_) return;
+  const auto add = [&](float from, float to) {
+    soft_->addMiddle(inView(mix(a.p, b.p, from)), inView(to == 1 ? b.p : mix(a.p, b.p, to)));
+  };
+  constexpr float most = 64;  // periods that are worth it
+  const float first = a.u / a.q, last = b.u / b.q;
+  if (style_.fill != StrokeStyle::Fill::Dashes || soft_->waits() || !(last - first < most)) return add(0, 1);
+  const auto reaches = [&](float period) {
+    const float before = period * a.q - a.u, behind = b.u - period * b.q;
+    return before > 0 ? behind > 0 ? before / (before + behind) : 1.0f : 0.0f;
+  };
+  for (float period = std::floor(first); period < last; ++period)
+    for (size_t i = 0; i < style_.dashCount; i += 2) {
+      const float from = reaches(period + (i ? style_.dashEnds[i - 1] : 0)), to = reaches(period + style_.dashEnds[i]);
+      if (from < to) add(from, to);
+    }
+}
+
 void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
   if (!dashes(std::array{a, b, c})) solid(a, b, c);
 }

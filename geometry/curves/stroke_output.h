@@ -29,9 +29,7 @@ class StrokeOutput {
   void path(std::initializer_list<char> ops, std::initializer_list<Vec3f> points);
 
   // A segment of the line whose ribbon comes.
-  void middle(const Vec3f& a, const Vec3f& b) {
-    if (soft_) soft_->addMiddle(inView(a), inView(b));
-  }
+  void middle(const StrokeVertex& a, const StrokeVertex& b);
   // Caps are never dashed.
   void solid(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   void triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);

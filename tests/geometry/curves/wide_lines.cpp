@@ -538,6 +538,22 @@ TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
   EXPECT_EQ(picture.at(126, 119 - 61), 0xFF0000u);
 }
 
+// There and back, above a plate and below it.
+TEST(Dashes, LeaveGapsThroughWhichNothingDeeperShines) {
+  const float pairs[] = {20, 20};
+  rd_defineLineDashLengths(20, 1, pairs);
+  Plan plan(0);
+  plan.road(0xFF0000, 40, {{10, 60, 30}, {290, 60, 30}});
+  const double way[] = {20, 60, 60, 250, 60, 60, 250, 60, 0, 20, 60, 0};
+  plan.element(rd_defineMatSymbExt(0x0000FF, 0, 0, 0, 8, 8, 0, 20, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 4, way); });
+  const Picture picture = plan.paint();
+  for (int x = 30; x < 200; x += 40) {
+    EXPECT_EQ(picture.at(x, 119 - 60), 0xFF0000u) << x;
+    EXPECT_EQ(picture.at(x + 20, 119 - 60), 0x0000FFu) << x;
+  }
+}
+
 // A way that climbs over a beam runs on below it, where a section has cut away what lay above.
 TEST(WideLines, StayBelowWhatLayBetweenOnceTheirUpperPartIsCutAway) {
   alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
