@@ -292,19 +292,28 @@ void deleteSubElement(ElementRecord* head, SymbologyKey key) {
   if (!cache || cache->isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending))
     return;
 
-  ElementRecord** link = &head->next;
+  auto& parts = cache->parts;
+  const bool known = parts.knows(head, head, [=](auto add) {
+    for (ElementRecord* part = head->next; part; part = part->next) add(part->symbologyKey, part);
+  });
+  ElementRecord* before = head;
   if (head->symbologyKey != key) {
-    while (*link && (*link)->symbologyKey != key) link = &(*link)->next;
-    if (!*link) return;
-  } else if (*link) {  // the handle stays: it takes over another record, or an empty one
-    exchangeContents(head, *link);
+    if (known)
+      before = parts.before(key).value_or(nullptr);
+    else
+      while (before && !(before->next && before->next->symbologyKey == key)) before = before->next;
+    if (!before) return;
+  } else if (head->next) {  // the handle stays: it takes over another record, or an empty one
+    exchangeContents(head, head->next);
+    key = head->symbologyKey;
   } else {  // empty, the element keeps its places in views, and captures what they have
-    *link = cache->newSubElementRecord(*head);
-    swapContents(*head, **link);
-    if (head->captured) exchangeRecords(head, *link, true);
+    head->next = cache->newSubElementRecord(*head);
+    swapContents(*head, *head->next);
+    if (head->captured) exchangeRecords(head, head->next, true);
     changeGroupsOf(head);
   }
-  ElementRecord* const removed = std::exchange(*link, (*link)->next);
+  ElementRecord* const removed = std::exchange(before->next, before->next->next);
+  if (known) parts.remove(key, before->next ? std::optional(before->next->symbologyKey) : std::nullopt);
   removed->next = nullptr;
   const RDGeom::Finish finish = finishOf(removed);
   cache->deleteRecords(removed);

@@ -143,6 +143,7 @@ void RDCache::clear() {
   ids_.clear();
   idleBuilders_.clear();
   for (const auto& builder : builders_) idleBuilders_.push_back(builder.get());
+  parts = {};
   deferred_.clear(), unlisted_ = 0;
   elementCount_ = deferredCount_ = 0;
   geometryPool.clear();
@@ -229,6 +230,7 @@ ElementRecord* RDCache::find(uint32_t id) {
 
 void RDCache::openBuilder(ElementRecord* head, double depth, const double* transform) {
   std::lock_guard guard(lock_);
+  parts.forget(head);
   if (idleBuilders_.empty()) idleBuilders_.push_back(builders_.emplace_back(new OpenElementState).get());
   OpenElementState* builder = idleBuilders_.back();
   idleBuilders_.pop_back();
@@ -287,6 +289,7 @@ void RDCache::unlistDeferred() {
 void RDCache::freeRecords(ElementRecord* chain) {
   for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::Free;
   forgetElement(chain);
+  parts.forget(chain);
   while (chain) {
     ElementRecord* record = std::exchange(chain, chain->next);
     releaseGeomList(geometryPool, std::exchange(record->geometry, nullptr));

@@ -10,6 +10,7 @@
 
 #include "base/function_ref.h"
 #include "base/handles.h"
+#include "displaylist/chain_index.h"
 #include "displaylist/element.h"
 #include "displaylist/generic_pool.h"
 #include "displaylist/multi_level_hash.h"
@@ -33,6 +34,8 @@ struct RDCache {
   bool listed = false;               // display entries may refer to its elements
   bool owned = false;                // by the library; a dead handle of the host may have its address
   bool hasImageTiles = false;        // the kept tiles of images may refer to its elements
+  // The parts of a closed element behind its head, by their keys.
+  ChainIndex<const ElementRecord*, SymbologyKey, ElementRecord> parts;
 
   explicit RDCache(bool isHashed);
   ~RDCache();

@@ -117,9 +117,10 @@ void forgetElement(const ElementRecord* chain) {
   const uint16_t flags = flagsOf(chain);
   if (flags & ElementFlag::ListedApart) return forgetElements(isFree);
   if (!(flags & ElementFlag::Listed)) return;
+  const bool isPart = flags & ElementFlag::SubElement && !chain->next;
   forget(isFree, [&](DisplayList& list) {
     const auto chosen = [&](const DisplayEntry& entry) { return isFree(*entry.record); };
-    list.remove(chain->id, chosen);
+    if (!isPart || !list.removePart(*chain)) list.remove(chain->id, chosen);
     list.removeFromPaints(chain->id, chosen);
     list.clips.forgetElement(chain);
   });
@@ -185,13 +186,12 @@ void exchangeRecords(ElementRecord* a, ElementRecord* b, bool capturesAlone) {
   a->captured = b->captured = a->captured | b->captured;
   const auto exchange = [=](DisplayEntry& entry) {
     if (entry.record != a && entry.record != b) return;
-    if (capturesAlone && !(entry.priority & EntryFlag::Captured)) return;
-    entry.record = entry.record == a ? b : a;
-    entry.priority &= ~EntryFlag::ClipMask;  // their change counts differ
+    if (!capturesAlone || entry.priority & EntryFlag::Captured) entry.show(entry.record == a ? b : a);
   };
   forEachDisplayList([&](DisplayList& list) {
+    if (flags & ElementFlag::ListedApart || capturesAlone) list.forgetParts();
     if (flags & ElementFlag::ListedApart) return list.forEachEntry(exchange);
-    list.forEachOf(a->id, exchange);
+    if (capturesAlone || !list.exchangeParts(a, b)) list.forEachOf(a->id, exchange);
     if (flags & ElementFlag::Held) list.forEachInPaints(a->id, exchange);
   });
 }

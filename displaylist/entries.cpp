@@ -72,6 +72,11 @@ std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const Pen& pe
   return symbology ? symbology : &defaultMatSymb;
 }
 
+void DisplayEntry::show(ElementRecord* other) {
+  record = other;
+  priority &= ~EntryFlag::ClipMask;  // their change counts differ
+}
+
 void DisplayEntry::select(uint32_t assignFlags) {
   priority = (priority & ~(EntryFlag::Hidden | EntryFlag::Highlighted)) | selection(assignFlags);
 }
@@ -110,6 +115,7 @@ void EntrySlots::clearEntries() {
   ids_.clear();
   dead_ = 0;
   runs_.clear();
+  forgetParts();
   inEachPaint([this] {
     std::fill_n(passes_->queues, count - 1, EntryQueue());
     passes_->ids.clear();
@@ -308,7 +314,7 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
   if (slot == 0) leaveGroup(previous, *entry);
   if (entry->record) {
     idsOf(slot).remove(entry);
-    if (slot == 0) runs_.erase(entry->id);
+    if (slot == 0) forgetOrder(entry->id);
   } else if (slot == 0) {
     --dead_;
   }
@@ -437,6 +443,7 @@ DisplayEntry* EntrySlots::removeUnder(uint32_t id, const ClipSetEntry* clipSet) 
 
   DisplayEntry* const behind = run.last->hashNext;
   ids_.removePart(run.before, run.first, run.last);
+  parts_.forget(id);
   runs.erase(found);
   if (runs.empty())
     runs_.erase(known);
@@ -450,6 +457,40 @@ DisplayEntry* EntrySlots::removeUnder(uint32_t id, const ClipSetEntry* clipSet) 
     removed = std::exchange(entry, next);
   }
   return bury(ids_, removed);
+}
+
+bool EntrySlots::knowsParts(uint32_t id) {
+  return parts_.knows(id, nullptr,
+                      [&](auto add) { forEachOf(id, [&](DisplayEntry& entry) { add(entry.record, &entry); }); });
+}
+
+DisplayEntry* EntrySlots::entryOf(const ElementRecord* part) {
+  const auto before = parts_.before(part);
+  return !before ? nullptr : *before ? (*before)->hashNext : ids_.find(part->id);
+}
+
+bool EntrySlots::removePart(const ElementRecord& record) {
+  if (!knowsParts(record.id)) return false;
+  DisplayEntry* const entry = entryOf(&record);
+  if (!entry) return true;
+  std::optional<const ElementRecord*> behind;
+  if (const DisplayEntry* const next = entry->hashNext; next && next->id == entry->id) behind = next->record;
+  ids_.removePart(*parts_.before(&record), entry, entry);
+  parts_.remove(&record, behind);
+  runs_.erase(record.id);
+  alter();
+  countFor(record, -1);
+  bury(ids_, entry);
+  return true;
+}
+
+bool EntrySlots::exchangeParts(ElementRecord* a, ElementRecord* b) {
+  if (!knowsParts(a->id)) return false;
+  DisplayEntry *const ofA = entryOf(a), *const ofB = entryOf(b);
+  if (ofA) ofA->show(b);
+  if (ofB) ofB->show(a);
+  parts_.exchange(a, b);
+  return true;
 }
 
 void EntrySlots::countFor(const ElementRecord& record, int entries) {
@@ -489,7 +530,7 @@ DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<b
   DisplayEntry* const removed = ids.take(id, chosen);
   if (removed && &ids == &ids_) {
     for (const DisplayEntry* entry = removed; entry; entry = entry->hashNext) countFor(*entry->record, -1);
-    runs_.erase(id);
+    forgetOrder(id);
     alter();
   }
   return bury(ids, removed);
@@ -572,6 +613,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   // as deep.
   EntrySlots::Run before;
   DisplayEntry replaced, *placeholder = nullptr;
+  list.parts_.forget(id);
   if (!transient) {
     list.freeDead();
     before = list.runOf(id, clipSet);

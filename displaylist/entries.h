@@ -15,6 +15,7 @@
 #include "base/function_ref.h"
 #include "base/handles.h"
 #include "base/vec.h"
+#include "displaylist/chain_index.h"
 #include "displaylist/element.h"
 #include "displaylist/multi_level_hash.h"
 #include "displaylist/ranges.h"
@@ -64,6 +65,7 @@ struct DisplayEntry {
   bool isHidden() const { return priority & EntryFlag::Hidden; }
   int32_t layer() const { return static_cast<int32_t>(priority << 7) >> 7; }
   void select(uint32_t assignFlags);  // hides and highlights
+  void show(ElementRecord* other);    // of the same element
 };
 static_assert(sizeof(DisplayEntry) <= 64);
 
@@ -249,6 +251,12 @@ class EntrySlots : public EntryQueue {
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   // Takes out those under one clip set, as quickly; the first of them or null.
   DisplayEntry* removeUnder(uint32_t id, const ClipSetEntry* clipSet);
+  // Take out what shows a record, or let two of an element show each other's. A host may delete thousands of parts one
+  // by one, or add to them: only then are these quicker than a search. They answer whether they did it.
+  bool removePart(const ElementRecord& record);
+  bool exchangeParts(ElementRecord* a, ElementRecord* b);
+  // Call it before entries are made to show other records without them.
+  void forgetParts() { parts_ = {}; }
   // Visits and takes out those in the slots of all paints.
   void forEachInPaints(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   void removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
@@ -328,6 +336,11 @@ class EntrySlots : public EntryQueue {
   // No picture has what takes its place.
   void seeNoMore(const DisplayEntry& entry);
   void countFor(const ElementRecord& record, int entries);
+  // Whether `parts_` has those of an element.
+  bool knowsParts(uint32_t id);
+  DisplayEntry* entryOf(const ElementRecord* part);
+  // The entries of an element came, went or show other records.
+  void forgetOrder(uint32_t id) { runs_.erase(id), parts_.forget(id); }
   DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
 
   EntryQueue lasting_;  // slot 0 while another one is current
@@ -338,6 +351,7 @@ class EntrySlots : public EntryQueue {
   EntryIds ids_;
   size_t dead_ = 0;                          // in slot 0
   std::unordered_map<uint32_t, Runs> runs_;  // of ids with many in slot 0
+  ChainIndex<uint32_t, const ElementRecord*, DisplayEntry> parts_;
   std::pmr::unsynchronized_pool_resource nodes_;
   EntryKeys lastOfKey_{&nodes_};
   std::list<ShownList> shown_;    // for each view that painted it

@@ -95,6 +95,32 @@ TEST(DisplayList, StaysSmallWhereNobodyPaints) {
   EXPECT_EQ(s.ids(), Ids{1});
 }
 
+// Hosts delete parts one by one, and add to them, also where an element has thousands.
+TEST(DisplayList, ShowsPartsUntilTheyGo) {
+  const Workplace s;
+  RDElement* const e = rd_beginElement(s.cache, 7, nullptr);
+  const auto add = [=](SymbologyKey key) { rd_setMatSymbIndex(e, key), addBlob(e); };
+  for (SymbologyKey key = 1; key <= 500; ++key) add(key);
+  rd_endElement(e);
+  const auto keys = [&] {
+    std::vector<SymbologyKey> found;
+    for (const DisplayEntry* entry = s.list().head; entry; entry = entry->queueNext)
+      if (!entry->isDead()) found.push_back(entry->record->symbologyKey);
+    return found;
+  };
+  std::vector<SymbologyKey> shown;
+  std::mt19937 random(1);
+  for (int i = 0; i == 0 || shown.size() > 1; ++i) {
+    if (i % 100 == 0) rd_assignElementToView(s.view, e, 0), shown = keys();
+    const SymbologyKey key = i % 4 ? shown[random() % shown.size()] : e->symbologyKey;
+    if (i / 30 % 3 == 0)
+      rd_expandElement(e, nullptr), add(key), add(shown.front()), rd_endElement(e);
+    else
+      rd_deleteSubElement(e, key), std::erase(shown, key);
+    ASSERT_EQ(keys(), shown) << i;
+  }
+}
+
 // An element with very many instances is found through their clip sets.
 TEST(DisplayList, InstancesKeepTheirPlacesWhenTheyAreAssignedAgain) {
   const Workplace s;
