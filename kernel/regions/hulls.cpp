@@ -50,8 +50,10 @@ class CurveSeparator {
   std::optional<std::vector<CurveSpan>> run(std::span<const StraightEdge> ends, std::span<const StraightEdge> edges) {
     for (uint32_t i = 0; i < curves_.size(); ++i) {
       CurveSpan rest{i, 0, 1, ends[i].from, ends[i].to, {}, false};
-      for (const float t : findTurnParameter(FloatCurve(curves_[i]).segment()))
-        cutOff(rest, t, addPoint(curves_[i].pointAt(t)));
+      // Where a curve hardly leaves its chord, rounding turns it again and again.
+      if (!isFlat(rest, curves_[i]))
+        for (const float t : findTurnParameter(FloatCurve(curves_[i]).segment()))
+          cutOff(rest, t, addPoint(curves_[i].pointAt(t)));
       addSpan(rest);
     }
     for (const StraightEdge& e : edges) addStraight(e.from, e.to);
@@ -105,18 +107,22 @@ class CurveSeparator {
     addSpan(span);
   }
 
-  // Cuts what bends both ways or too far. What is straight is cut with the other edges.
-  void addSpan(CurveSpan span) {
-    const PlaneCurve curve = part(span);
-    const Vec2d from = points_[span.from], to = points_[span.to], chord = to - from;
+  // Whether its chord can stand for it.
+  bool isFlat(const CurveSpan& span, const PlaneCurve& curve) const {
+    const Vec2d from = points_[span.from], chord = points_[span.to] - from;
     const double length2 = dot(chord, chord);
-    double farthest = 0;
     for (size_t i = 1; i < curve.degree; ++i) {
       const Vec2d d = curve.point(i) - from;
       const double t = length2 > 0 ? std::clamp(dot(d, chord) / length2, 0.0, 1.0) : 0;
-      farthest = std::max(farthest, length(d - chord * t));
+      if (!(length(d - chord * t) <= flatness)) return false;
     }
-    span.flat = farthest <= flatness || span.end - span.start < 1e-9;
+    return true;
+  }
+
+  // Cuts what bends both ways or too far. What is straight is cut with the other edges.
+  void addSpan(CurveSpan span) {
+    const PlaneCurve curve = part(span);
+    span.flat = isFlat(span, curve) || span.end - span.start < 1e-9;
     if (span.flat) {
       done_.push_back(span);
       return addStraight(span.from, span.to);

@@ -405,6 +405,46 @@ TEST(Surface, MayBeTrimmedAlongPatchBorders) {
     }
 }
 
+// A pipe whose lower end is a parabola in pieces of a high degree, of which one ends just before a patch does.
+TEST(Surface, HasNoLineWhereTrimsCrossPatchBorders) {
+  constexpr int degree = 8, pieces = 9;
+  const double turn = 2 * M_PI, around[] = {0, turn / 3, 2 * turn / 3, turn}, along[] = {0, 1};
+  const int32_t times[] = {3, 2, 2, 3}, ends[] = {2, 2};
+  std::vector<double> net;
+  for (int i = 0; i < 7; ++i)
+    for (const double end : {0, 1}) {
+      const double t = i * M_PI / 3, w = i % 2 ? 0.5 : 1;
+      net.insert(net.end(), {100 * w + 60 * std::cos(t), (20 + 160 * end) * w, 60 * std::sin(t), w});
+    }
+  for (int n = 0; n < 20; ++n) {
+    const double tip = 0.32 * n, level[] = {turn, 0.9, 0, 0.9};
+    const double knots[] = {0, 0.9, 1.8, turn / 3 - 4e-5, 2.3, 3.1, 3.9, 4.7, 5.5, turn};
+    std::vector<int32_t> repeated(pieces + 1, degree);
+    ++repeated.front(), ++repeated.back();
+    std::vector<Vec2d> lower;
+    for (int k = 0; k < pieces; ++k)
+      for (int i = k > 0; i <= degree; ++i) {
+        const double from = knots[k], wide = knots[k + 1] - from, t = double(i) / degree;
+        const double square = (from - tip) * (from - tip + 2 * wide * t) + wide * wide * t * (i - 1) / (degree - 1);
+        lower.push_back({from + wide * t, 0.1 + 0.01 * square});
+      }
+    BoundView view(size, size);
+    rd_viewRasterHLine(view.view, 0, 0);
+    view.element(rd_defineMatSymb(line, line, 1, 0), [&](RDElement* e) {
+      rd_beginBSplineSurface(e);
+      rd_addBSplineMesh(e, 2, 1, 7, 2, 1, net.data(), 4, 2, times, ends, around, along, 0, 0, 1, 0);
+      rd_addBSplineTrimCurve(e, 0, 1, 0, degree, int(lower.size()), 0, &lower[0].x, pieces + 1, repeated.data(), knots,
+                             nullptr);
+      rd_addBSplineTrimCurve(e, 0, 2, 0, 1, 2, 0, level, 2, ends, along, nullptr);
+      rd_endBSplineSurface(e);
+    });
+    const Picture picture = view.paint();
+    int inked = 0;
+    for (int x = 50; x < 150; ++x) inked += picture.at(x, 120) != 0xFFFFFF;
+    EXPECT_EQ(inked, 0) << tip;
+  }
+}
+
 double facesOf(RDElement* e, BoundView& view) {
   RecordingFx fx;
   RDDrawContext& context = view.view->drawContext;
