@@ -25,12 +25,22 @@ constexpr float nothing = 1e-6f;  // the distance of a vertex from a side that i
 struct Window {
   Vec2f low, high;
   Vec3f map(Vec3f p) const {
-    const auto along = [](float x, float from, float to) {
-      const float t = (x - from) / (to - from);
-      return std::fabs(t) < same ? 0 : std::fabs(t - 1) < same ? 1 : t;
-    };
-    return {along(p.x, low.x, high.x), along(p.y, low.y, high.y), 0};
+    const Vec3f q = mapFreely(p);
+    const auto laid = [](float t) { return std::fabs(t) < same ? 0 : std::fabs(t - 1) < same ? 1 : t; };
+    return {laid(q.x), laid(q.y), 0};
   }
+  std::vector<Vec3f> map(const ContourRecord& piece) const {
+    std::vector<Vec3f> points(piece.points, piece.points + piece.count);
+    for (Vec3f& p : points) p = map(p);
+    // A curve that only ends at a border keeps its way there.
+    for (size_t i = 1; i + 1 < points.size() && piece.isCurve(); ++i)
+      for (size_t k = 0; k < 2; ++k)
+        if (points.front()[k] != points.back()[k]) points[i][k] = mapFreely(piece.points[i])[k];
+    return points;
+  }
+
+ private:
+  Vec3f mapFreely(Vec3f p) const { return {(p.x - low.x) / (high.x - low.x), (p.y - low.y) / (high.y - low.y), 0}; }
 };
 
 bool isWhole(const ContourList& part, const Window& window) {
@@ -484,8 +494,7 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
       } else {
         cell.reset();
         for (const ContourRecord& c : whole.contours) {
-          std::vector<Vec3f> points(c.points, c.points + c.count);
-          for (Vec3f& p : points) p = window.map(p);
+          const std::vector<Vec3f> points = window.map(c);
           cell.pendingFlags |= c.flags & ContourRecord::LoopStart;
           cell.addPolylineContours(c.kind, {points.size(), points.data()}, c.weights);
         }
