@@ -451,8 +451,7 @@ void ClipPath::emit(bool cutEdges) {
       const int32_t plane = corners_[from].plane;
       if (!cutEdges || plane == noPlane) return;
       if (const ClipPlane& by = region_.clip.planes[size_t(plane & ~within)]; by.shared || by.bare) return;
-      if (plane & within) return addRim(from, i, j);
-      addCutEdge(i, j);
+      addCutEdge(corners_[from], corners_[from + 1 < n ? from + 1 : 0], i, j);
     };
     uint16_t previous = indexOf(corners_[first]);
     if (first == 1) addEdge(0, apex, previous);
@@ -467,14 +466,16 @@ void ClipPath::emit(bool cutEdges) {
   }
   for (size_t i = 0; cutEdges && i < n; ++i) {
     const int32_t plane = corners_[i].plane;
-    if (plane == noPlane || plane & within) continue;
-    if (const ClipPlane& by = region_.clip.planes[size_t(plane)]; by.shared && !by.bare)
+    if (plane == noPlane) continue;
+    if (const ClipPlane& by = region_.clip.planes[size_t(plane & ~within)]; by.shared && !by.bare)
       addOpenParts(corners_[i], corners_[i + 1 < n ? i + 1 : 0]);
   }
 }
 
-void ClipPath::addRim(size_t from, uint16_t i, uint16_t j) {
-  const Vec3f &p = corners_[from].position, &q = corners_[from + 1 < corners_.size() ? from + 1 : 0].position;
+// One that was there before the cut may belong to a second triangle.
+void ClipPath::addCutEdge(const Corner& a, const Corner& b, uint16_t i, uint16_t j) {
+  if (!(a.plane & within)) return addCutEdge(i, j);
+  const Vec3f &p = a.position, &q = b.position;
   const bool inOrder = std::tie(p.x, p.y, p.z) < std::tie(q.x, q.y, q.z);
   rims_.push_back({inOrder ? p : q, inOrder ? q : p, i, j, blocks_.size()});
 }
@@ -510,8 +511,9 @@ uint16_t ClipPath::copied(size_t vertex) {
 
 // An edge in a plane that a neighbouring piece shares is no edge of the cut, except where that piece does not reach.
 void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
-  const ClipPlane& plane = region_.clip.planes[size_t(a.plane)];
-  const double pixel = points_.pixelTolerance, gap = pixel / std::max(double(length(b.position - a.position)), pixel);
+  const ClipPlane& plane = region_.clip.planes[size_t(a.plane & ~within)];
+  // Of the short edges of a fine mesh, too, half is more than a gap.
+  const double gap = std::min(points_.pixelTolerance / double(length(b.position - a.position)), 0.5);
   FloatBox box{a.position, a.position};
   box.add(b.position);
   visible_.clear();  // the neighbours' parts
@@ -525,16 +527,19 @@ void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
   std::sort(visible_.begin(), visible_.end());
   visible_.push_back({1, 1});
   double from = 0;
-  const auto indexAt = [&](double t) {
+  const auto cornerAt = [&](double t) {
     Corner corner = t == 1 ? b : a;
-    for (size_t i = 0; t != 1 && i < 3; ++i) corner.weights[i] = a.weights[i] * (1 - t) + b.weights[i] * t;
-    return indexOf(corner);
+    if (t == 0 || t == 1) return corner;
+    for (size_t i = 0; i < 3; ++i) corner.weights[i] = a.weights[i] * (1 - t) + b.weights[i] * t;
+    corner.position = blended(points_.positions, triangle_, corner.weights);
+    return corner;
   };
   for (const auto& [begin, end] : visible_) {
     if (begin - from > gap) {
       makeRoom(2);
-      const uint16_t i = indexAt(from), j = indexAt(begin);
-      addCutEdge(i, j);
+      const Corner first = cornerAt(from), last = cornerAt(begin);
+      const uint16_t i = indexOf(first), j = indexOf(last);
+      addCutEdge(first, last, i, j);
     }
     from = std::max(from, end);
   }

@@ -94,7 +94,7 @@ class ClipPath {
   bool cutsElement(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
   void emit(bool cutEdges);
-  void addRim(size_t from, uint16_t i, uint16_t j);
+  void addCutEdge(const Corner& a, const Corner& b, uint16_t i, uint16_t j);
   void addRims();
   uint16_t copied(size_t vertex);
   void addOpenParts(const Corner& a, const Corner& b);

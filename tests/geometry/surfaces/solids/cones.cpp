@@ -161,6 +161,32 @@ TEST(Cone, KeepsItsEndsUnderAClip) {
   }
 }
 
+// The nearer quarter on the right is cut away: through sides of facets, and across many small ones.
+TEST(Cone, HasAllEdgesOfACutBetweenPiecesOfAClip) {
+  const HostCone drum{{1, 0, 0}, {0, 0, 1}, {60, 10, 0}, {60, 110, 0}, 30, 30};
+  const auto sheet = [](RDElement* e) {
+    constexpr int rows = 1000;
+    std::vector<Vec3d> points;
+    std::vector<int32_t> corners;
+    for (int i = 0; i <= rows; ++i)
+      for (const double x : {30, 90}) points.push_back({x, 10 + 0.1 * i, -5});
+    for (int i = 1; i < 2 * rows; i += 2) corners.insert(corners.end(), {-i, i + 1, -(i + 3), i + 2});
+    rd_addIndexedPolys(e, 4, 4 * rows, corners.data(), nullptr, nullptr, &points[0].x, nullptr, nullptr, nullptr, 0);
+  };
+  const Definition rest{{{-1, 0, 0, -60, true}}, {{1, 0, 0, 60, true}, {0, 0, 1, 0}}};
+  for (const bool fine : {false, true}) {
+    BoundView view(120, 120);
+    rd_viewRasterHLine(view.view, 0, 0);
+    rd_defineTransClip(view.view, 1, 0, nullptr, 0, rest.host());
+    rd_pushTransClip(view.view, 1);
+    view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { fine ? sheet(e) : drum.add(e); });
+    const Picture picture = view.paint();
+    int missing = 0;
+    for (int y = 15; y < 105; ++y) missing += picture.at(59, y) == 0xFFFFFF && picture.at(60, y) == 0xFFFFFF;
+    EXPECT_EQ(missing, 0) << fine;
+  }
+}
+
 TEST(Cone, HasSharpSidesUnderAClip) {
   const HostCone upright{{1, 0, 0}, {0, 0, 1}, {60, 10, 0}, {60, 110, 0}, 20.3, 20.3, true};
   const Definition below{{{0, 1, 0, 30}}};
