@@ -19,7 +19,7 @@ class ToView {
   ClipPlane operator()(const PlaneSet& from) const {
     const Vec3d normal = normalized(keepsDirection_ ? from.normal : rows_ * from.normal);
     const Vec3d point = keepsDirection_ ? from.point - place_ : rows_ * from.point;
-    return {normal, dot(normal, point + shift_), from.attribute != 0, false, from.bare};
+    return {normal, dot(normal, point + shift_), from.attribute != 0, from.bare};
   }
 
  private:
@@ -49,8 +49,6 @@ void joinNeighbours(size_t firstPlane, double viewWidth, CompiledClip& clip) {
       const Vec3d turn = a.normal + b.normal;
       if (std::abs(a.d + b.d) <= tolerance && dot(turn, turn) <= 1e-12) a.shared = b.shared = true;
     }
-    // Any direction does that planes of drawings are not parallel to.
-    a.owner = a.shared && dot(a.normal, Vec3d{0.8191, 0.4837, 0.3083}) > 0;
   }
 }
 
@@ -81,7 +79,7 @@ int32_t CompiledClip::backOf(int32_t number) {
   if (front.back >= 0) return front.back;
   const auto back = int32_t(planes.size());
   front.shared = true, front.back = back;
-  planes.push_back({-front.normal, -front.d, true, !front.owner, front.bare, number});
+  planes.push_back({-front.normal, -front.d, true, front.bare, number});
   return back;
 }
 

@@ -15,11 +15,11 @@ struct ClipPlane {
   Vec3d normal;
   double d = 0;
   bool shared = false;  // a neighbouring piece lies right behind it
-  bool owner = false;   // of two shared planes in one place, the one whose piece gets what lies in them
   bool bare = false;    // no edge is drawn where it cuts
   int32_t back = -1;    // the number of the plane that faces it in the same place, once it was asked for
 
   double distance(const Vec3d& p) const { return dot(normal, p) - d; }
+  ClipPlane reversed() const { return {-normal, -d}; }
 };
 
 // A clip in view coordinates: what all its groups have in common. A group is the union of its pieces, which may

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <tuple>
 
 #include "display/element_reach.h"
@@ -105,6 +106,21 @@ float lineReach(const RDDrawContext& context, float z) {
   return std::max(context.halfWidth(), halfEdgeWidth(context)) * 2 * halfPixel(context, z);
 }
 
+template <class Corner>
+double area(const std::vector<Corner>& ring) {
+  Vec3d sum;
+  for (size_t i = 2; i < ring.size(); ++i)
+    sum = sum + to<double>(cross(ring[i - 1].position - ring[0].position, ring[i].position - ring[0].position));
+  return length(sum) / 2;
+}
+
+// From the origin, at most.
+double farthest(const FloatBox& box) {
+  Vec3d corner;
+  for (size_t i = 0; i < 3; ++i) corner[i] = std::max(std::abs(box.min[i]), std::abs(box.max[i]));
+  return length(corner);
+}
+
 // Where parts of a segment meet, it goes on.
 void mergeParts(std::vector<std::pair<double, double>>& parts, double gap) {
   if (parts.size() < 2) return;
@@ -138,6 +154,8 @@ void ClipPath::begin() {
   lastCut_ = {noPlane, false};
   // A point far out must not make all others lie on the planes.
   tolerance_ = std::min(double(points_.modelTolerance), region_.tolerance());
+  // Far from the origin of the view, positions lie on a coarser grid.
+  tolerance_ = std::max(tolerance_, std::min(farthest(points_.box), farthest(region_.bounds())) * 0x1p-23);
 }
 
 void ClipPath::append(size_t point) {
@@ -356,12 +374,19 @@ void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
     box.add(corners[i].position);
   }
   if (context_.locate.mode) box = box.widened(lineReach(context_, box.min.z));  // clicks find faces by their edges, too
+  between_.clear();
   visitPieces(true, box, [&](const VisibleRegion::Piece& piece) {
     corners_.assign(corners.begin(), corners.end());
-    if (region_.forEachPlane(piece, [&](int32_t number, const ClipPlane& plane) { return cut(number, plane); }))
+    liesIn_ = noPlane;
+    if (!region_.forEachPlane(piece, [&](int32_t number, const ClipPlane& plane) { return cut(number, plane); }))
+      return true;
+    if (liesIn_ == noPlane)
       emit(cutEdges);
+    else
+      between_.push_back({&piece, liesIn_, area(corners_), corners_});
     return true;
   });
+  if (!between_.empty()) emitBetween(cutEdges);
 }
 
 void ClipPath::addQuad(const std::array<size_t, 4>& corners, bool cutEdges) {
@@ -390,27 +415,36 @@ bool ClipPath::leavesWhole(const std::array<size_t, 4>& quad) const {
   return whole;
 }
 
-bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
-  bool inside = false, outside = false;
+ClipPath::Sides ClipPath::measure(const ClipPlane& plane) {
+  Sides sides;
   for (Corner& corner : corners_) {
     corner.distance = plane.distance(to<double>(corner.position));
-    inside |= corner.distance > tolerance_;
-    outside |= corner.distance < -tolerance_;
+    sides.inside |= corner.distance > tolerance_;
+    sides.outside |= corner.distance < -tolerance_;
   }
+  return sides;
+}
+
+void ClipPath::cutOff(int32_t number, const ClipPlane& plane) {
+  cutRing(corners_, kept_, tolerance_, number,
+          [&](const Corner& a, const Corner& b, int32_t edge) { return crossing(a, b, edge, plane); });
+}
+
+bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
+  const auto [inside, outside] = measure(plane);
   if (!plane.shared && (outside || !inside) && !points_.ofStroke && !cutsElement(number, plane)) return true;
-  // What lies in the plane between two pieces belongs to one of them.
   if (!outside) {
     for (size_t i = 0, n = corners_.size(); inside && i < n; ++i)
       if (corners_[i].plane == noPlane && corners_[i].distance <= tolerance_ &&
           corners_[i + 1 < n ? i + 1 : 0].distance <= tolerance_)
         corners_[i].plane = number | within;
-    return inside || plane.owner;
+    if (inside || !plane.shared) return inside;
+    liesIn_ = number;
+    // That of an element beyond the plane goes with it.
+    return !cutsElement(number, plane) || reachesBeyond(context_, plane.reversed(), points_.rounding);
   }
-  if (!inside) return false;
-
-  cutRing(corners_, kept_, tolerance_, number,
-          [&](const Corner& a, const Corner& b, int32_t edge) { return crossing(a, b, edge, plane); });
-  return true;
+  if (inside) cutOff(number, plane);
+  return inside;
 }
 
 bool ClipPath::cutsElement(int32_t number, const ClipPlane& plane) {
@@ -438,6 +472,42 @@ ClipPath::Corner ClipPath::crossing(const Corner& a, const Corner& b, int32_t nu
   for (size_t i = 0; i < 3; ++i) corner.weights[i] = a.weights[i] * (1 - t) + b.weights[i] * t;
   corner.position = blended(points_.positions, triangle_, corner.weights);
   return corner;
+}
+
+// What lies in a plane where pieces of the clip meet is drawn once. The piece that leaves most of it comes first: then
+// a face has no seam where another piece ends.
+void ClipPath::emitBetween(bool cutEdges) {
+  std::ranges::stable_sort(between_, std::greater(), &Between::area);
+  std::vector<std::vector<Corner>> parts, outside;
+  for (size_t i = 0; i < between_.size(); ++i) {
+    parts.assign(1, between_[i].corners);
+    for (size_t before = 0; before < i; ++before) {
+      outside.clear();
+      for (const std::vector<Corner>& part : parts) takeOut(between_[before], part, outside);
+      parts.swap(outside);
+    }
+    for (const std::vector<Corner>& part : parts) corners_ = part, emit(cutEdges);
+  }
+}
+
+// Adds what of a part lies outside the piece.
+void ClipPath::takeOut(const Between& drawn, const std::vector<Corner>& part,
+                       std::vector<std::vector<Corner>>& outside) {
+  const auto keep = [this](const ClipPlane& plane) {
+    const Sides sides = measure(plane);
+    if (sides.inside && sides.outside) cutOff(noPlane, plane);
+    return sides.inside;
+  };
+  std::vector<Corner> inside = part;
+  region_.forEachPlane(*drawn.piece, [&](int32_t number, const ClipPlane& plane) {
+    if (number == drawn.plane) return true;
+    corners_ = inside;
+    if (keep(plane.reversed())) outside.push_back(corners_);
+    corners_.swap(inside);
+    const bool left = keep(plane);
+    corners_.swap(inside);
+    return left;
+  });
 }
 
 // As a fan; one with more corners than a block holds goes in parts.
@@ -516,11 +586,12 @@ void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
   const double gap = std::min(points_.pixelTolerance / double(length(b.position - a.position)), 0.5);
   FloatBox box{a.position, a.position};
   box.add(b.position);
+  const double tolerance = std::max(region_.tolerance(), tolerance_);
   visible_.clear();  // the neighbours' parts
   region_.visitBehind(plane, box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
     if (region_.forEachPlane(piece, [&](int32_t, const ClipPlane& other) {
-          return narrow(other, a.position, b.position, region_.tolerance(), begin, end);
+          return narrow(other, a.position, b.position, tolerance, begin, end);
         }))
       visible_.push_back({begin, end});
   });

@@ -68,6 +68,16 @@ class ClipPath {
     double distance;
   };
   static constexpr int32_t within = 1 << 30;
+  struct Sides {
+    bool inside = false, outside = false;
+  };
+  // What a piece leaves of a triangle that lies in one of its planes, where another piece begins.
+  struct Between {
+    const VisibleRegion::Piece* piece;
+    int32_t plane;
+    double area;
+    std::vector<Corner> corners;
+  };
   // An edge that lies in a plane of the clip. Between two triangles that are both left it is no edge of the cut.
   struct Rim {
     Vec3f a, b;  // in the order of their coordinates
@@ -90,10 +100,15 @@ class ClipPath {
   // Parts that touch become one when `joined`.
   void findVisible(size_t a, size_t b, bool joined);
   bool leavesWhole(const std::array<size_t, 4>& quad) const;
+  // On which sides of a plane the corners lie, whose distances from it are taken.
+  Sides measure(const ClipPlane& plane);
+  void cutOff(int32_t number, const ClipPlane& plane);
   bool cut(int32_t number, const ClipPlane& plane);
   bool cutsElement(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
   void emit(bool cutEdges);
+  void emitBetween(bool cutEdges);
+  void takeOut(const Between& drawn, const std::vector<Corner>& part, std::vector<std::vector<Corner>>& outside);
   void addCutEdge(const Corner& a, const Corner& b, uint16_t i, uint16_t j);
   void addRims();
   uint16_t copied(size_t vertex);
@@ -134,4 +149,6 @@ class ClipPath {
   std::pair<int32_t, bool> lastCut_;                          // what cutsElement said of which plane
   std::array<size_t, 3> triangle_;
   std::vector<Corner> corners_, kept_;
+  int32_t liesIn_ = noPlane;  // the shared plane that has all corners
+  std::vector<Between> between_;
 };

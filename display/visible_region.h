@@ -33,6 +33,7 @@ class VisibleRegion {
   bool isSet() const { return state_ != State::Unset; }
   // A millionth of the diagonal of the view or the range.
   double tolerance() const { return work_.epsilon * 100; }
+  const FloatBox& bounds() const { return bounds_; }
 
   // Whether a box, or a point, reaches out of the range that the region was made for.
   bool mayExceedRange(const FloatBox& box) const;
