@@ -49,7 +49,9 @@ const Lighting* Batch::keep(const Lighting& lighting) {
   for (size_t i = lightsUsed; i > 0 && i + few > lightsUsed; --i)
     if (lighting.isLike(lights[i - 1])) return &lights[i - 1];
   if (lightsUsed == lights.size()) lights.emplace_back();
-  return &(lights[lightsUsed++] = lighting);
+  Lighting& kept = lights[lightsUsed];
+  kept = lighting;  // without memory it stays unused, for a part of it may be old
+  return ++lightsUsed, &kept;
 }
 
 // A lit face on the screen, of up to four corners.

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/left_out.h"
 #include "base/restore.h"
 #include "draw/draw_context.h"
 #include "draw/paint_mode.h"
@@ -118,7 +119,10 @@ void RDKelvor::endOwnDepth() {
 }
 
 bool RDKelvor::castsShadows() {
-  return target_.stencil && counts_.reserve(target_) && light_.reserve(target_, [this] { settle(); });
+  if (!target_.stencil) return false;
+  const bool hasRoom = counts_.reserve(target_) && light_.reserve(target_, [this] { settle(); });
+  if (!hasRoom) leftSomethingOut = true;
+  return hasRoom;
 }
 
 void RDKelvor::shadowVolumePass() {
