@@ -48,5 +48,5 @@ bool isMemoryScarce();
 void* zeroedMemory(size_t count, size_t size, size_t row = 0);
 // For what is needed for a short time: large blocks lie on large pages, which the system provides much faster.
 std::pmr::memory_resource* largePages();
-// Memory below 2 GB, zeroed and never freed; null when there is none left.
+// Memory that an address of 32 bits reaches, zeroed and never freed; null when there is none left.
 void* lowMemory(size_t bytes);

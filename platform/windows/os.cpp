@@ -142,9 +142,12 @@ std::pmr::memory_resource* largePages() {
 }
 
 void* lowMemory(size_t bytes) {
+  const auto take = [=](uintptr_t at) {
+    return VirtualAlloc(reinterpret_cast<void*>(at), bytes, MEM_RESERVE | MEM_COMMIT, PAGE_READWRITE);
+  };
+  if (sizeof(void*) == 4) return take(0);  // any place will do
   constexpr uintptr_t first = 1 << 28, step = 1 << 24, end = uintptr_t(1) << 31;
   for (uintptr_t at = first; at + bytes < end; at += step)
-    if (void* const memory = VirtualAlloc(reinterpret_cast<void*>(at), bytes, MEM_RESERVE | MEM_COMMIT, PAGE_READWRITE))
-      return memory;
+    if (void* const memory = take(at)) return memory;
   return nullptr;
 }
