@@ -56,17 +56,18 @@ void forgetPicture(RDView& view) {
   if (view.windowContext) view.windowContext->shown.beginAnew();
 }
 
-// Whether the view draws into the output already, so that its buffers can stay.
+// Whether the view draws into the output already, so that its buffers can stay. A window of the system may have another
+// device context each time.
 bool isBoundTo(const RDView& view, const Output& output) {
   const RDWindowContext* const window = view.windowContext.get();
-  return window && output.window && window->window == output.window && window->dc == output.dc && !window->isPlot &&
-         !output.isPlot;
+  return window && output.window && window->window == output.window && !window->isPlot && !output.isPlot;
 }
 
 // Gives the view a window context for the output. A status from 1 to 99 leaves it without one.
 int32_t bindOutput(RDView& view, const Output& output) {
   std::unique_ptr<RDWindowContext>& window = view.windowContext;
   if (isBoundTo(view, output)) {
+    window->dc = output.dc;
     window->width = output.width;
     window->height = output.height;
     return 0;

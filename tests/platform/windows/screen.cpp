@@ -437,6 +437,15 @@ TEST_F(SystemWindow, ShowsThePictureAfterItsDeviceContextIsReleased) {
   EXPECT_EQ(bound.paint(), 0);
   ReleaseDC(main.window, others);
   expectShown(bound, common);
+
+  // Who binds anew may get another one, and paint but a part.
+  const Picture before = bound.read();
+  const HDC held = GetDC(common), next = GetDC(common);
+  const double corner[] = {50, 30}, size[] = {60, 60};
+  bound.bind(next, 200, 150);
+  EXPECT_EQ(rd_paintFrame(bound.view, 9, corner, size), 0);
+  EXPECT_TRUE(samePicture(bound.read(), before));
+  ReleaseDC(common, held), ReleaseDC(common, next);
   DestroyWindow(common);
 }
 
