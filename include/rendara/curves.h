@@ -70,7 +70,8 @@ RD_API void rd_addEllipseR2d(RDElement* element, const double* center, double an
 /* Closure: 0 open, 1 closed, 2 periodic. Order 2 is a line string, which only closure 2 closes, order -4 a smooth cubic
    curve through the points, of which the first two and the last two only shape its ends. Knots are those of the whole
    vector without its first and its last one: poles + order - 2 numbers, of a closed curve poles + 2 * order - 3, or its
-   poles - 1 inner ones between 0 and 1. Null gives even pieces; so do others, but they leave a closed curve open. */
+   poles - 1 inner ones between 0 and 1. Null gives even pieces; so do others, but they leave a closed curve open. With
+   uneven knots closure 2 is that of most formats; with 1 each pole belongs to knots that come order - 2 later. */
 RD_API void rd_addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,
                           const double* poles, const double* weights, int32_t homogeneous, const double* knots);
 /* rd_addBSpline with x and y for each pole. */

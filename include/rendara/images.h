@@ -8,9 +8,9 @@
    it lies at that one's depth, whatever its z. Define it first: without a texture nothing is added. Its rows run along
    the direction as the view shows it, or along the window without one. `alternate` is shown while the element is
    highlighted, tinted by the highlight; 0: the same. Its size in pixels is the same at every distance, and its
-   transparency is that of the line colour, whatever the fill. It is as deep as its point, so ground hides the lower
-   half of an icon that stands on it: lift the point by half the icon's size, or lay the icon into a nearer layer with
-   rd_projectDepth, where hills do not hide it either. */
+   transparency is that of the line colour, whatever the fill. Clicks find it in its whole rectangle. It is as deep as
+   its point, so ground hides the lower half of an icon that stands on it: lift the point by half the icon's size, or
+   lay the icon into a nearer layer with rd_projectDepth, where hills do not hide it either. */
 RD_API void rd_addIcon(RDElement* element, uint32_t texture, uint32_t alternate, const double* position,
                        const double* direction);
 /* rd_addIcon, drawn at once into an open frame. */

@@ -202,10 +202,11 @@ RD_API int32_t rd_haveTexture(uint32_t texture);
    wireframe display. */
 
 /* Up to 64 colour stops at positions from 0 to 1, which may be null, and count for three colours and more. Mode: 1
-   linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. All but the linear ones end in the middle
-   with their last colour. The angle, in radians, counts from the first vector towards the second one, which span the
-   plane of the fill: x and y unless they are given. `shift`, from 0 to 1, moves its middle away against the angle. The
-   colours run the way that the angle points; on an area whose corners run clockwise the first vector turns around. */
+   linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. 3 and 4 end in the middle with their last
+   colour, 2 and the radial ones in the middle of the side that lies on the right of the angle: with 0 at the bottom.
+   The angle, in radians, counts from the first vector towards the second one, which span the plane of the fill: x and y
+   unless they are given. `shift`, from 0 to 1, moves this place away against the angle. The colours run the way that
+   the angle points; on an area whose corners run clockwise the first vector turns around. */
 RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, int32_t count,
                                              const uint32_t* colors, const double* positions, const double* vector1,
                                              const double* vector2);
@@ -232,6 +233,8 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
    In Phong display lights cast shadows, the default ones too; each such light makes a paint some three times longer.
    Angles are full angles of cones in radians; a direction is the way that light travels. Positions and directions may
    be null: a light that has a direction alone shines in parallel. In Phong display those of the main list always shine.
+   Lights stand under the clips that are pushed and the root transform, like elements, and move with them: add the sun
+   before these.
    Like a camera, a view sets its exposure once a light casts shadows or is brighter than 1: to what its lights would
    give to grey things all over the view, without shadows. So lamps in other rooms darken the picture, and the same face
    is lighter in one view than in another. To hold the exposure while the view moves or lamps are switched, pass what

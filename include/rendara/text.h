@@ -5,10 +5,11 @@
 #include "rendara/base.h"
 
 /* One record of a glyph's outline. Bits 8 to 11 of `flags` say what it is: 0 a point of a line string, 0x100 part of an
-   arc, 0x200 a pole of a Bezier curve, whose last one has 0x10 too, as the first may. Bit 0 ends a loop. Arcs are five
-   records: start (0x10), first axis (0x30), centre (0x20), second axis (0x30), end (0x10); the axes are vectors from
-   the centre. With 0x40000000 in the first point of a line string it is a stroke that is not filled; mode 0 needs none
-   of this. `weight` is that of a pole: 1 in plain curves. */
+   arc, 0x200 a pole of a Bezier curve, whose last one has 0x10 too, as the first may. Each curve has all its poles:
+   where another one ended, that point comes again. Bit 0 ends a loop. Arcs are five records: start (0x10), first axis
+   (0x30), centre (0x20), second axis (0x30), end (0x10); the axes are vectors from the centre. With 0x40000000 in the
+   first point of a line string it is a stroke that is not filled; mode 0 needs none of this. `weight` is that of a
+   pole: 1 in plain curves. */
 typedef struct RDGlyphRecord {
   double x, y, z, weight, unused;
   uint32_t flags, reserved[5];

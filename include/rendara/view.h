@@ -151,7 +151,7 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    left out, hatches aside, so that border is hard but under view attribute 0x1000. Bare paper is a quarter nearer to
    white behind what is transparent, but in views of rd_defineFrustum2d: so black glass shows on black paper. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
-/* Lit faces without shadows. Flag 32: without light, too. */
+/* Lit faces without shadows. Flag 32: without light, too. resources.h tells how to light them brighter. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces with shadows. Give the flags together with 0x80000000, or they count as 12: 0x8000000D adds edges to
    textures and materials, 0x8000001C hatches. */
@@ -199,7 +199,8 @@ RD_API void rd_setEdgePatternScale(RDView* view, double scale);
    rd_setHighlightOverride(view, symbology, 0xF, 0) keeps the finishes, and the tree cut out. */
 RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mode, const float* line,
                                 const float* fill);
-/* The packed colour of monochrome display, and a render material, or 0. */
+/* The packed colour of monochrome display, and a render material, or 0. At first it is a light beige, which white paper
+   hardly shows. */
 RD_API void rd_setMonochromeStyle(RDView* view, int32_t all_viewlets, uint32_t colour, uint32_t material);
 /* From 0 to 1: what is more transparent hides no lines, also in viewlets. At first everything does, panes too. */
 RD_API void rd_setHLineMaxTransparency(RDView* view, double transparency);
