@@ -116,7 +116,14 @@ void addShape(RDElement* element, int32_t count, const In* points, uint16_t fill
   if (n < 2) return;
   const Restore grid(builder->toGrid, builder->gridFor(std::span(points, n)));
   if (to == AddTo::Element) return addPolygon(*builder, n, points, fill);
+  const OpenConstruct& construct = builder->construct;
+  const bool isLoop = construct.mode != OpenConstruct::Mode::String && construct.sweep != OpenConstruct::Sweep::Project;
+  const auto parted = [&, &outline = *builder->tessellator] {
+    if (isLoop && !outline.contours.empty() && !outline.pendingFlags) outline.pendingFlags = ContourRecord::NewLoop;
+  };
+  parted();
   collect(*builder, 1, n > 2 ? closedRing(*builder, n, points) : localPoints(*builder, n, points));
+  parted();
 }
 
 }  // namespace

@@ -103,6 +103,25 @@ TEST(ComplexShape, WhatEnclosesNothingIsALine) {
   EXPECT_EQ(picture.at(45, 35), paper);
 }
 
+TEST(ComplexShape, KeepsIslandsApart) {
+  using Island = std::vector<double>;
+  const Island islet = {50, 60, 0, 52, 60, 0, 50, 60, 0};  // thinned maps have them, alone or among others
+  const std::vector<std::vector<Island>> maps = {
+      {islet, {10, 10, 0, 30, 10, 0, 30, 90, 0, 10, 90, 0}, {70, 10, 0, 90, 10, 0, 90, 90, 0, 70, 90, 0}},
+      {islet, {10, 30, 0, 30, 30, 0, 40, 30, 0}, {60, 70, 0, 70, 70, 0, 90, 70, 0}}};
+  for (const std::vector<Island>& islands : maps) {
+    BoundView view(100, 100);
+    view.element(rd_defineMatSymb(fill, fill, 1, 0), [&](RDElement* e) {
+      rd_beginComplexShape(e, 1);
+      for (const Island& island : islands) rd_addShape(e, int(island.size() / 3), island.data(), 1);
+      rd_endComplex(e);
+    });
+    const Picture picture = view.paint();
+    for (int y = 0; y < 100; ++y) EXPECT_EQ(picture.at(45, y), paper) << y;
+    for (const Vec2d p : {Vec2d{20, 30}, {80, 70}}) EXPECT_NE(picture.at(int(p.x), int(p.y)), paper);
+  }
+}
+
 TEST(ComplexShape, KeepsItsElementAsItIs) {
   BoundView view(100, 100);
   RDElement* e = rd_beginElement(view.cache, 1, nullptr);
