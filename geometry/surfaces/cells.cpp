@@ -36,20 +36,23 @@ PatchCells<P>::PatchCells(const SurfaceView& view, VertexArena& memory, TessOutp
       normals_(normals),
       textured_(textured),
       cellsLeft_(budget.cells),
-      cellsMore_(budget.cellsMore) {}
+      cellsMore_(budget.cellsMore),
+      splitsLeft_(budget.innerSplits) {}
 
 template <class P>
-void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture) {
+void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture, size_t triangles) {
   patch_ = patch, inside_ = inside, texture_ = texture, ++number_;
   endless_ = !inside && passesInfinite(patch.points, pointCount());
   // Between the vertices of a texture its coordinates run evenly.
   longest_ = evenly_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
   bend_.uu = -1;  // found when it is needed
   edges_.forget();
-  // What a patch leaves goes to the next ones. Later ones get a few more, until they must lie over each other.
-  constexpr size_t least = 32;
+  // What a patch leaves goes to the next ones. Later ones get a few more, until they must lie over each other. Trims of
+  // many pieces make thin triangles, each of which has to be divided all along the patch.
+  const size_t thin = 64 * triangles, least = std::max(thin, size_t(32));
   const size_t more = std::min(least - std::min(cellsLeft_, least), cellsMore_);
   cellsLeft_ += more, cellsMore_ -= more;
+  splitsLeft_ = std::max(splitsLeft_, std::min(thin, cellsLeft_));
   float& bent = patch.n == 1 ? longest_.y : longest_.x;
   bent = std::min(bent, longestOfStrip(patch, inside));
 }

@@ -28,8 +28,8 @@ class PatchCells {
 
   // How much of its bent sides a strip of straight lines may have in one piece; 2 for other patches.
   float longestOfStrip(const Patch<P>& patch, bool inside) const;
-  // The patch must live as long as its cells are drawn. Its vertices are its own.
-  void begin(const Patch<P>& patch, bool inside, const PatchTexture& texture);
+  // The patch must live as long as its cells are drawn. Its vertices are its own. `triangles`: into which trims cut it.
+  void begin(const Patch<P>& patch, bool inside, const PatchTexture& texture, size_t triangles);
 
   const Patch<P>& patch() const { return patch_; }
   EdgeBuilder<P>& innerEdges() { return edges_; }
@@ -100,6 +100,7 @@ class PatchCells {
   Bend bend_;
   size_t& cellsLeft_;  // that may still be divided; a patch whose numbers make no surface would never be flat
   size_t& cellsMore_;  // for patches that come when none are left
+  size_t& splitsLeft_;
   uint32_t number_ = 0;
   std::array<P*, deepest + 2> nets_{};  // of the cells that wait at each level
   P* part_ = nullptr;

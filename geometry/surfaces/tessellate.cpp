@@ -54,7 +54,7 @@ class SurfaceDrawer {
     }
     for (const PatchTrim& trim : trims) {
       const Place at{trim.place[0], trim.place[1]};
-      if (!load(at)) continue;
+      if (!load(at, trim.triangles.size())) continue;
       if (trim.vertices.empty())
         drawWhole(at);
       else
@@ -74,7 +74,7 @@ class SurfaceDrawer {
 
   std::span<const PatchTrim> trimsForView() const;
   SurfaceView::Place read(const Place& place, P* points) const;
-  bool load(const Place& place);
+  bool load(const Place& place, size_t triangles = 0);
   float longestBeyond(size_t direction, size_t side, Place place) const;
   void drawWhole(const Place& place);
   void drawTrimmed(const PatchTrim& trim);
@@ -141,7 +141,7 @@ SurfaceView::Place SurfaceDrawer<P>::read(const Place& at, P* points) const {
 
 // False when nothing of the patch can be seen.
 template <class P>
-bool SurfaceDrawer<P>::load(const Place& at) {
+bool SurfaceDrawer<P>::load(const Place& at, size_t triangles) {
   const auto where = read(at, points_);
   if (where == SurfaceView::Place::Outside) return false;
   inside_ = where == SurfaceView::Place::Inside;
@@ -151,7 +151,7 @@ bool SurfaceDrawer<P>::load(const Place& at) {
   if (texture_.coefficients[0])
     texture = {{texture_.coefficients[0] + at[0] * (n + 1), n + 2},
                {texture_.coefficients[1] + at[1] * (m + 1), m + 2}};
-  cells_.begin(patch_, inside_, texture);
+  cells_.begin(patch_, inside_, texture, triangles);
   return true;
 }
 

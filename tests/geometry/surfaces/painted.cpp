@@ -487,6 +487,46 @@ TEST(Surface, ThinsOutLongTrims) {
   }
 }
 
+// A ring is as round with an outline of many pieces, as kernels give it where parts meet, as with one of few.
+TEST(Surface, IsRoundWithinATrimOfManyPieces) {
+  HostSurface ring;  // three arcs around the axis and three around the tube
+  ring.order = {3, 3}, ring.count = {7, 7};
+  ring.knots.fill({0, 0, 1, 1, 2, 2, 3, 3});
+  const auto pole = [](int i) { return Vec2d{std::cos(i * M_PI / 3), std::sin(i * M_PI / 3)} * (1.0 + i % 2); };
+  for (int j = 0; j < 7; ++j)
+    for (int i = 0; i < 7; ++i) {
+      const double r = 58 + 25 * pole(j).x;
+      ring.poles.push_back(turned({r * pole(i).x, r * pole(i).y, 25 * pole(j).y}, 0, 1) + Vec3d{100, 100, 0});
+      ring.weights.push_back((i % 2 ? 0.5 : 1) * (j % 2 ? 0.5 : 1));
+    }
+  const Vec2d corners[] = {{3, 2.05}, {3, 3}, {0.57, 3}, {0.46, 2.99}, {0, 3},       {0, 2.05}, {0.48, 2.23},
+                           {0.57, 0}, {3, 0}, {3, 1.21}, {2.47, 0.54}, {2.62, 1.91}, {3, 2.05}};
+  const auto paint = [&](int pieces) {
+    BoundView view(size, size);
+    rd_viewSmooth(view.view, 0, 32);
+    view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) {
+      ring.add(e, [&] {
+        for (size_t k = 1; k < std::size(corners); ++k) {
+          const Vec2d from = corners[k - 1], way = corners[k] - from;
+          const double bow = way.x == 0 || way.y == 0 ? 0 : 0.08;
+          std::vector<Vec2d> poles;
+          std::vector<double> knots;
+          std::vector<int32_t> times;
+          for (int i = 0; i <= 3 * pieces; ++i) {
+            const double t = i / (3.0 * pieces);
+            poles.push_back(from + way * t + Vec2d{-way.y, way.x} * (bow * std::sin(M_PI * t)));
+          }
+          for (int i = 0; i <= pieces; ++i) knots.push_back(i), times.push_back(i % pieces ? 3 : 4);
+          rd_addBSplineTrimCurve(e, 0, 1, 0, 3, int(poles.size()), 0, &poles[0].x, int(knots.size()), times.data(),
+                                 knots.data(), nullptr);
+        }
+      });
+    });
+    return view.paint();
+  };
+  EXPECT_LE(paint(8).differences(paint(100), 40), 40u);
+}
+
 // Where weights change their sign a surface passes the infinite, and is nowhere flat.
 TEST(Surface, HasNoMoreFacesThanItsPictureShows) {
   std::mt19937 random(1);
