@@ -53,7 +53,8 @@ class OverbrightBuilder {
       const uint32_t edge = edges_({std::min(a, b), std::max(a, b)});
       if (edge == cuts_.size()) {
         cuts_.push_back(isBright(a) == isBright(b) ? None : cut(std::min(a, b), std::max(a, b)));
-        builder_.edge(vertex(a), vertex(b));
+        const uint16_t from = vertex(a), to = vertex(b);  // the first corner is the first vertex: the element's origin
+        builder_.edge(from, to);
       }
       if (cuts_[edge] != None) points[n++] = cuts_[edge];
       cutsLast = cuts_[edge] != None;

@@ -89,7 +89,8 @@ void TriFace::draw(RDDrawContext& context) {
     MeshView mesh{edges, faces, groupCount, groups, positions, meshNormals, meshColours, uvs, meshFlags, adjacency};
     std::optional<DrawMemory> memory;
     size_t count = vertexCount;
-    if (faces && !uvs && !texture && asksForTexCoords(context))
+    // Over meshes in colours of their own a texture runs on, by the x and y of the element.
+    if (faces && meshNormals && !uvs && !texture && asksForTexCoords(context))
       mesh = withTexCoords(context, *this, mesh, count, *memory.emplace(context.drawMemory));
     if (!clipped) return fx.mesh(mesh);
     display.loadMeshVertices(count, mesh.positions, mesh.normals, mesh.colours, mesh.texCoords);

@@ -39,7 +39,8 @@ RD_API void rd_addQuadMesh(RDElement* element, int32_t columns, int32_t point_co
                            const double* normals, const double* texture_coordinates);
 
 /* Triangles in colours of their own, which no light changes. Colours may be brighter than 1: the surface is then as
-   bright as it can be, in the same hue. The texture needs coordinates and their indices. */
+   bright as it can be, in the same hue. The texture needs coordinates and their indices. Without them that of a render
+   material runs on over all triangles, by the x and y of their points. */
 RD_API void rd_addIlluminatedTriMesh(RDElement* element, int32_t index_count, const int32_t* position_indices,
                                      const int32_t* color_indices, const int32_t* texture_indices,
                                      const double* positions, const float* colors, const double* texture_coordinates,

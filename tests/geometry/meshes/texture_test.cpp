@@ -134,28 +134,47 @@ TEST(MeshTexture, LiesOnAreasAsOnShapes) {
         }
 }
 
-// Also where it narrows: a net has it in each of its cells, a mesh in colours of its own on each two triangles.
+// Also where it narrows: a net has it in each of its cells.
 TEST(MeshTexture, RunsFromCornerToCornerOfAQuad) {
   const double corners[] = {10, 10, 0, 90, 10, 0, 30, 80, 0, 70, 80, 0};
-  const int32_t quad[] = {1, 2, 4, 3}, halves[] = {1, 2, 4, 1, 4, 3};
-  const std::vector<float> white(12, 1.0f);
-  const std::function<void(RDElement*)> meshes[] = {
-      [&](RDElement* e) { rd_addPolys(e, 4, 4, quad, 4, corners, nullptr, nullptr, nullptr); },
-      [&](RDElement* e) { rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr); },
-      [&](RDElement* e) {
-        rd_addIlluminatedTriMesh(e, 6, halves, halves, nullptr, corners, white.data(), nullptr, 0);
-      }};
+  const int32_t quad[] = {1, 2, 4, 3};
   const Definition right{{{1, 0, 0, 12}}};
-  for (const auto& mesh : meshes)
+  for (const bool net : {false, true})
     for (const bool clipped : {false, true}) {
       MappedScene scene(100, 100);
       if (clipped) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, right.host()), rd_pushTransClip(scene.view, 1);
-      scene.element(scene.symbology(scene.material({})), mesh);
+      scene.element(scene.symbology(scene.material({})), [&](RDElement* e) {
+        net ? rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr)
+            : rd_addPolys(e, 4, 4, quad, 4, corners, nullptr, nullptr, nullptr);
+      });
       const Picture seen = scene.paint();
       for (const auto& [x, y, u, v] : {std::array{13, 11, 0, 0}, {31, 78, 0, 1}, {69, 78, 1, 1}}) {
-        EXPECT_NEAR(int(seen.at(x, y) >> 16), 255 * u, 20) << x << ", " << y << " mesh " << &mesh - meshes << clipped;
-        EXPECT_NEAR(int(seen.at(x, y) >> 8 & 255), 255 * v, 20)
-            << x << ", " << y << " mesh " << &mesh - meshes << clipped;
+        EXPECT_NEAR(int(seen.at(x, y) >> 16), 255 * u, 20) << x << ", " << y << net << clipped;
+        EXPECT_NEAR(int(seen.at(x, y) >> 8 & 255), 255 * v, 20) << x << ", " << y << net << clipped;
+      }
+    }
+}
+
+// A terrain in the colours of its heights shows the texture of a material as one picture, and not one on each face.
+TEST(MeshTexture, RunsOnOverMeshesInColoursOfTheirOwn) {
+  const Square square(0, 1);
+  const std::vector<float> white(75, 1.0f);
+  const double whole[] = {1 / 80.0, 0, 0, 0, 1 / 80.0, 0};
+  const Definition right{{{1, 0, 0, 12}}};
+  for (const bool worldSize : {false, true})
+    for (const bool clipped : {false, true}) {
+      MappedScene scene(100, 100);
+      if (clipped) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, right.host()), rd_pushTransClip(scene.view, 1);
+      const uint32_t material = scene.material({.worldSize = worldSize, .uv = whole});
+      scene.element(scene.symbology(material), [&](RDElement* e) {
+        const int32_t* t = square.triangles.data();
+        rd_addIlluminatedTriMesh(e, int32_t(square.triangles.size()), t, t, nullptr, square.points.data(),
+                                 white.data(), nullptr, 0);
+      });
+      const Picture seen = scene.paint();
+      for (const int at : {20, 50, 80}) {
+        EXPECT_NEAR(int(seen.at(at, 40) >> 16), (at - 10) * 255 / 80, 6) << worldSize << clipped;
+        EXPECT_NEAR(int(seen.at(40, at) >> 8 & 255), (at - 10) * 255 / 80, 6) << worldSize << clipped;
       }
     }
 }
