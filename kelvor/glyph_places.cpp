@@ -21,10 +21,13 @@ bool slopes(const Vec3f& x, const Vec3f& y, float& dzdx, float& dzdy) {
 }
 
 // The depth of a character at a pixel. Text on a face in its plane lies on top, as lines do, whichever comes first;
-// where both have one depth the order decides. `unit`: of which depths are rounded.
+// where both have one depth the order decides. At the front of the view it stays within; where it begins before that,
+// the rest is still over its face. `unit`: of which depths are rounded.
 float depthOver(float z, float dzdx, float dzdy, float unit) {
   const float rise = std::abs(dzdx) + std::abs(dzdy);
-  return rise > 0 && z <= 1 ? std::min(z + edgeRule::pixelsOfRise * rise + edgeRule::rounding * unit, 1.0f) : z;
+  if (rise == 0) return z;
+  const float over = z + edgeRule::pixelsOfRise * rise + edgeRule::rounding * unit;
+  return z <= 1 ? std::min(over, 1.0f) : over;
 }
 
 }  // namespace
