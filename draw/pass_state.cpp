@@ -59,8 +59,8 @@ void PassState::decideTurn(Drawn what) {
 }
 
 bool PassState::cutsOut() const {
-  const bool isGlass = context_->passKind != PassKind::None && context_->passKind != PassKind::Soft;
-  return look_.alphaMode == 1 && look_.texture->cutsOut() && look_.alpha >= 1 && !isGlass;
+  const bool byDepth = context_->passKind == PassKind::None || context_->passKind == PassKind::Soft;
+  return byDepth && look_.alphaMode == 1 && look_.texture->cutsOut() && look_.alpha >= 1;
 }
 
 void PassState::setTransparencyOverride(int on) { transparencyOverride_ = blendLocked_ = on; }

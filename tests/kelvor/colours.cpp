@@ -94,8 +94,13 @@ TEST(Colours, EveryKindOfPixel) {
        255},
       {"half transparent texel", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
        [](Scene& s) { s.useTexel(255, 128), s.face(); }},
-      {"half transparent texel, lit", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
-       [](Scene& s) { s.useTexel(255, 128), s.useLight(1, 1, 1), s.face(); }},
+      {"half transparent texel, lit: cut out", pixel(255, 100, 100, 100), pixel(128, 255, 255, 255),
+       [](Scene& s) { s.useTexel(255, 128), s.useLight(1, 1, 1), s.face(); }, 255},
+      {"half transparent texel, lit, in the order of a list", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
+       [](Scene& s) {
+         s.context.passKind = PassKind::Overlay;
+         s.useTexel(255, 128), s.useLight(1, 1, 1), s.face();
+       }},
       {"added texel", pixel(128, 200, 100, 50), pixel(128, 255, 198, 170),
        [&](Scene& s) { s.useTexel(255, 255), s.inOneLight([&] { s.face(); }); }},
       {"added texel, coloured corners", pixel(128, 200, 100, 50), pixel(128, 255, 198, 170),
