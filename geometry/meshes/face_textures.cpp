@@ -123,11 +123,14 @@ struct OncePerPolygon {
     size_t n = 0;
     for (const uint32_t vertex : last)
       if (std::ranges::find(next, vertex) != next.end()) shared[n++] = vertex;
-    if (n != 2 || !(dot(faces.normal(t - 1), faces.normal(t)) > sameDirection)) return false;
-    return (t == begin + 1 && faces.otherHalf(begin)) || !drawn.has(shared[0], shared[1]);
+    if (n != 2) return false;
+    const float cosine = bendAt(t);
+    const bool isQuad = t == begin + 1 && faces.otherHalf(begin), runsOn = !drawn.has(shared[0], shared[1]);
+    if (cosine <= sameDirection) return isQuad && runsOn && cosine != 0;  // bent, but with two areas
+    return isQuad || (runsOn && bendAt(begin + 1) > sameDirection);
   }
   void lay(size_t begin, size_t end) const {
-    if (end == begin + 1) return FromCornerToCorner{faces}.lay(begin, end);
+    if (end == begin + 1 || bendAt(begin + 1) <= sameDirection) return FromCornerToCorner{faces}.lay(begin, end);
     const PointArray corners(3 * (end - begin), faces.corners[begin].data());
     const TexturePlaneRecord plane = textureFrame(faces.normal(begin), {{}, 0, corners});
     for (size_t t = begin; t < end; ++t)
@@ -136,6 +139,10 @@ struct OncePerPolygon {
         faces.texCoords[t][k] = {dot(plane.uAxis, d), dot(plane.vAxis, d)};
       }
   }
+
+ private:
+  // Between a triangle and the one before it.
+  float bendAt(size_t t) const { return dot(faces.normal(t - 1), faces.normal(t)); }
 };
 
 constexpr size_t mostTriangles = 65535 / 3;  // of a group

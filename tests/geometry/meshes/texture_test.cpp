@@ -134,23 +134,25 @@ TEST(MeshTexture, LiesOnAreasAsOnShapes) {
         }
 }
 
-// Also where it narrows: a net has it in each of its cells.
+// Also where it narrows and is bent, as on ground: a net has it in each of its cells.
 TEST(MeshTexture, RunsFromCornerToCornerOfAQuad) {
-  const double corners[] = {10, 10, 0, 90, 10, 0, 30, 80, 0, 70, 80, 0};
-  const int32_t quad[] = {1, 2, 4, 3};
+  const double corners[] = {10, 10, 0, 90, 10, 0, 30, 80, 5, 70, 80, 0};
+  const int32_t quad[] = {1, 2, 4, 3, 0};
   const Definition right{{{1, 0, 0, 12}}};
-  for (const bool net : {false, true})
+  const std::function<void(RDElement*)> meshes[] = {
+      [&](RDElement* e) { rd_addPolys(e, 4, 4, quad, 4, corners, nullptr, nullptr, nullptr); },
+      [&](RDElement* e) { rd_addPolys(e, 0, 5, quad, 4, corners, nullptr, nullptr, nullptr); },
+      [&](RDElement* e) { rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr); }};
+  for (const auto& mesh : meshes)
     for (const bool clipped : {false, true}) {
       MappedScene scene(100, 100);
       if (clipped) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, right.host()), rd_pushTransClip(scene.view, 1);
-      scene.element(scene.symbology(scene.material({})), [&](RDElement* e) {
-        net ? rd_addQuadMesh(e, 2, 4, corners, nullptr, nullptr)
-            : rd_addPolys(e, 4, 4, quad, 4, corners, nullptr, nullptr, nullptr);
-      });
+      scene.element(scene.symbology(scene.material({})), mesh);
       const Picture seen = scene.paint();
       for (const auto& [x, y, u, v] : {std::array{13, 11, 0, 0}, {31, 78, 0, 1}, {69, 78, 1, 1}}) {
-        EXPECT_NEAR(int(seen.at(x, y) >> 16), 255 * u, 20) << x << ", " << y << net << clipped;
-        EXPECT_NEAR(int(seen.at(x, y) >> 8 & 255), 255 * v, 20) << x << ", " << y << net << clipped;
+        EXPECT_NEAR(int(seen.at(x, y) >> 16), 255 * u, 20) << x << ", " << y << " mesh " << &mesh - meshes << clipped;
+        EXPECT_NEAR(int(seen.at(x, y) >> 8 & 255), 255 * v, 20)
+            << x << ", " << y << " mesh " << &mesh - meshes << clipped;
       }
     }
 }
@@ -168,8 +170,8 @@ TEST(MeshTexture, RunsOnOverMeshesInColoursOfTheirOwn) {
       const uint32_t material = scene.material({.worldSize = worldSize, .uv = whole});
       scene.element(scene.symbology(material), [&](RDElement* e) {
         const int32_t* t = square.triangles.data();
-        rd_addIlluminatedTriMesh(e, int32_t(square.triangles.size()), t, t, nullptr, square.points.data(),
-                                 white.data(), nullptr, 0);
+        rd_addIlluminatedTriMesh(e, int32_t(square.triangles.size()), t, t, nullptr, square.points.data(), white.data(),
+                                 nullptr, 0);
       });
       const Picture seen = scene.paint();
       for (const int at : {20, 50, 80}) {
