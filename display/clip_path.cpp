@@ -512,15 +512,14 @@ void ClipPath::takeOut(const Between& drawn, const std::vector<Corner>& part,
 
 // As a fan; one with more corners than a block holds goes in parts.
 void ClipPath::emit(bool cutEdges) {
+  if (cutEdges || points_.normals) meetNeighbours(cutEdges);
   const size_t n = corners_.size();
   for (size_t first = 1, last; first + 1 < n; first = last) {
     last = std::min(n - 1, first + blockVertices - 2);
     makeRoom(last - first + 2);
     const uint16_t apex = indexOf(corners_[0]);
     const auto addEdge = [&](size_t from, uint16_t i, uint16_t j) {
-      const int32_t plane = corners_[from].plane;
-      if (!cutEdges || plane == noPlane) return;
-      if (const ClipPlane& by = region_.clip.planes[size_t(plane & ~within)]; by.shared || by.bare) return;
+      if (!cutEdges || corners_[from].plane == noPlane || planeAt(corners_[from]).bare) return;
       addCutEdge(corners_[from], corners_[from + 1 < n ? from + 1 : 0], i, j);
     };
     uint16_t previous = indexOf(corners_[first]);
@@ -533,12 +532,6 @@ void ClipPath::emit(bool cutEdges) {
       previous = current;
     }
     if (last == n - 1) addEdge(last, previous, apex);
-  }
-  for (size_t i = 0; cutEdges && i < n; ++i) {
-    const int32_t plane = corners_[i].plane;
-    if (plane == noPlane) continue;
-    if (const ClipPlane& by = region_.clip.planes[size_t(plane & ~within)]; by.shared && !by.bare)
-      addOpenParts(corners_[i], corners_[i + 1 < n ? i + 1 : 0]);
   }
 }
 
@@ -579,39 +572,64 @@ uint16_t ClipPath::copied(size_t vertex) {
   return lastIndex();
 }
 
-// An edge in a plane that a neighbouring piece shares is no edge of the cut, except where that piece does not reach.
-void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
-  const ClipPlane& plane = region_.clip.planes[size_t(a.plane & ~within)];
+// Edges in planes that neighbouring pieces share get corners where those end, as the faces there have them: contours
+// are found between equal edges.
+void ClipPath::meetNeighbours(bool cutEdges) {
+  const size_t n = corners_.size();
+  kept_.clear();
+  for (size_t i = 0; i < n; ++i) {
+    const Corner& a = corners_[i];
+    kept_.push_back(a);
+    if (a.plane == noPlane || !planeAt(a).shared) continue;
+    if (a.plane & within || (cutEdges && !planeAt(a).bare)) divideEdge(a, corners_[i + 1 < n ? i + 1 : 0]);
+  }
+  corners_.swap(kept_);
+  const size_t all = corners_.size();
+  if (all == n) return;
+  // A fan that begins beside one of them would have a triangle without area.
+  for (size_t i = 0; i < all; ++i) {
+    if (corners_[(i + 1) % all].dividesEdge || corners_[(i + all - 1) % all].dividesEdge) continue;
+    std::rotate(corners_.begin(), corners_.begin() + ptrdiff_t(i), corners_.end());
+    return;
+  }
+}
+
+// What a neighbour covers of it is no edge of the cut.
+void ClipPath::divideEdge(const Corner& a, const Corner& b) {
+  const Vec3f way = b.position - a.position;
+  const float size2 = dot(way, way);
   // Of the short edges of a fine mesh, too, half is more than a gap.
-  const double gap = std::min(points_.pixelTolerance / double(length(b.position - a.position)), 0.5);
+  const float gap = std::min(points_.pixelTolerance / std::sqrt(size2), 0.5f);
   FloatBox box{a.position, a.position};
   box.add(b.position);
-  const double tolerance = std::max(region_.tolerance(), tolerance_);
-  visible_.clear();  // the neighbours' parts
-  region_.visitBehind(plane, box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
-    double begin = 0, end = 1;
-    if (region_.forEachPlane(piece, [&](int32_t, const ClipPlane& other) {
-          return narrow(other, a.position, b.position, tolerance, begin, end);
-        }))
-      visible_.push_back({begin, end});
+  covered_.clear();
+  region_.visitBehind(planeAt(a), box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
+    Covered part{a, b, 0, 1};
+    if (!region_.forEachPlane(piece,
+                              [&](int32_t, const ClipPlane& plane) { return keepInside(plane, part.from, part.to); }))
+      return;
+    part.begin = dot(part.from.position - a.position, way) / size2;
+    part.end = dot(part.to.position - a.position, way) / size2;
+    covered_.push_back(part);
   });
-  std::sort(visible_.begin(), visible_.end());
-  visible_.push_back({1, 1});
-  double from = 0;
-  const auto cornerAt = [&](double t) {
-    Corner corner = t == 1 ? b : a;
-    if (t == 0 || t == 1) return corner;
-    for (size_t i = 0; i < 3; ++i) corner.weights[i] = a.weights[i] * (1 - t) + b.weights[i] * t;
-    corner.position = blended(points_.positions, triangle_, corner.weights);
-    return corner;
+  std::ranges::sort(covered_, {}, &Covered::begin);
+  float reached = 0;
+  const auto goTo = [&](const Corner& corner, float share, bool covered) {
+    if (!(share > reached)) return;
+    if (covered || share - reached <= gap) kept_.back().plane = noPlane;
+    if (share < 1) kept_.push_back(corner), kept_.back().plane = a.plane, kept_.back().dividesEdge = true;
+    reached = share;
   };
-  for (const auto& [begin, end] : visible_) {
-    if (begin - from > gap) {
-      makeRoom(2);
-      const Corner first = cornerAt(from), last = cornerAt(begin);
-      const uint16_t i = indexOf(first), j = indexOf(last);
-      addCutEdge(first, last, i, j);
-    }
-    from = std::max(from, end);
-  }
+  for (const Covered& part : covered_) goTo(part.from, part.begin, false), goTo(part.to, part.end, true);
+  goTo(b, 1, false);
+}
+
+// Leaves of an edge what lies inside a plane; false when that is nothing.
+bool ClipPath::keepInside(const ClipPlane& plane, Corner& a, Corner& b) const {
+  const double tolerance = std::max(region_.tolerance(), tolerance_);
+  for (Corner* corner : {&a, &b}) corner->distance = plane.distance(to<double>(corner->position));
+  if (a.distance >= -tolerance && b.distance >= -tolerance) return true;
+  if (a.distance <= tolerance && b.distance <= tolerance) return false;
+  (a.distance < b.distance ? a : b) = crossing(a, b, noPlane, plane);
+  return true;
 }

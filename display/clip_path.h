@@ -66,6 +66,7 @@ class ClipPath {
     std::array<double, 3> weights;  // of the points of triangle_
     int32_t plane;                  // that cut the edge which begins here, or in which it lies: with `within`
     double distance;
+    bool dividesEdge = false;  // lies between its neighbours
   };
   static constexpr int32_t within = 1 << 30;
   struct Sides {
@@ -77,6 +78,11 @@ class ClipPath {
     int32_t plane;
     double area;
     std::vector<Corner> corners;
+  };
+  // What a piece leaves of an edge in one of its planes.
+  struct Covered {
+    Corner from, to;
+    float begin, end;  // their shares of the way along the edge
   };
   // An edge that lies in a plane of the clip. Between two triangles that are both left it is no edge of the cut.
   struct Rim {
@@ -112,7 +118,10 @@ class ClipPath {
   void addCutEdge(const Corner& a, const Corner& b, uint16_t i, uint16_t j);
   void addRims();
   uint16_t copied(size_t vertex);
-  void addOpenParts(const Corner& a, const Corner& b);
+  const ClipPlane& planeAt(const Corner& corner) const { return region_.clip.planes[size_t(corner.plane & ~within)]; }
+  void meetNeighbours(bool cutEdges);
+  void divideEdge(const Corner& a, const Corner& b);
+  bool keepInside(const ClipPlane& plane, Corner& a, Corner& b) const;
 
   // Vertices.
   void append(size_t point);
@@ -151,4 +160,5 @@ class ClipPath {
   std::vector<Corner> corners_, kept_;
   int32_t liesIn_ = noPlane;  // the shared plane that has all corners
   std::vector<Between> between_;
+  std::vector<Covered> covered_;
 };

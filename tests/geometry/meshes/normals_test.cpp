@@ -7,6 +7,7 @@
 
 #include "displaylist/element.h"
 #include "geometry/meshes/stretched_mesh.h"
+#include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -149,6 +150,22 @@ TEST(MeshNormals, LetContoursBeFound) {
       if (picture.at(x, y) == 0xC00000) ++(std::abs(std::hypot(x - 100, y - 100) - 70) < 2 ? onContour : elsewhere);
   EXPECT_GT(onContour, 350u);
   EXPECT_LT(elsewhere, 40u);
+}
+
+// Of the nearer half the lower part is cut away: the contour runs between faces that are cut and such that are not.
+TEST(MeshNormals, LetContoursBeFoundWherePiecesOfAClipMeet) {
+  const Round tube({-70, 70}, {50, 50}, {0, 0});
+  const Definition rest{{{0, 0, -1, 0, true}}, {{0, 0, 1, 0, true}, {0, 1, 0, 100}}};
+  BoundView view(200, 200);
+  rd_viewRasterHLine(view.view, 0, 0);
+  rd_defineTransClip(view.view, 1, 0, nullptr, 0, rest.host());
+  rd_pushTransClip(view.view, 1);
+  view.element(symbology(), [&](RDElement* e) { tube.add(e, tube.sides, false); });
+  const Picture picture = view.paint();
+  int missing = 0;
+  for (int y = 32; y < 168; ++y)
+    for (const int x : {50, 150}) missing += picture.at(x - 1, y) == 0xFFFFFF && picture.at(x, y) == 0xFFFFFF;
+  EXPECT_EQ(missing, 0);
 }
 
 }  // namespace
