@@ -113,17 +113,19 @@ TEST(Memory, NothingIsLostInSilence) {
     return rd_paintExportPlot2(view, 0, nullptr, nullptr, nullptr, path, path, nullptr, nullptr, nullptr, nullptr,
                                nullptr);
   };
-  enum class Call { Paint, Assign, Export };
-  for (const Call call : {Call::Paint, Call::Assign, Call::Export}) {
+  enum class Call { Paint, Shade, Assign, Export };
+  for (const Call call : {Call::Paint, Call::Shade, Call::Assign, Call::Export}) {
     Picture whole;
     size_t all = 0;
     for (int most = -1, enough = false; !enough; most += 1 + most / 64) {  // more thinly where calls take thousands
       RDView* const view = bound(call == Call::Export);
+      if (call == Call::Shade) rd_viewPhong(view, 0, 0x80000001);
+      const bool paints = call == Call::Paint || call == Call::Shade;
       RDElement* const e = make(1);
       if (call != Call::Assign) rd_assignElementToView(view, e, 0);
       untilFailure = most;
       int32_t status = 0;
-      if (call == Call::Paint) status = rd_paintFrame(view, 9, nullptr, nullptr);
+      if (paints) status = rd_paintFrame(view, 9, nullptr, nullptr);
       if (call == Call::Assign) rd_assignElementToView(view, e, 0);
       if (call == Call::Export) status = send(view);
       enough = most >= 0 && untilFailure >= 0;
@@ -142,7 +144,7 @@ TEST(Memory, NothingIsLostInSilence) {
         EXPECT_EQ(rd_paintFrame(view, 9, nullptr, nullptr), 0);
         const Picture last = pictureOfDC(rdw_dc(window));
         if (most < 0) whole = last;
-        if (call == Call::Paint && !status) { EXPECT_TRUE(samePicture(first, whole)) << most; }
+        if (paints && !status) { EXPECT_TRUE(samePicture(first, whole)) << most; }
         ASSERT_TRUE(samePicture(last, whole)) << int(call) << ' ' << most;
       }
       rd_deleteView(view);
