@@ -25,9 +25,9 @@ RD_API void rd_addPointStrip(RDElement* element, int32_t count, const double* po
 RD_API void rd_addPointStrip2d(RDElement* element, int32_t count, const double* points);
 
 /* Arcs and ellipses around a centre. Directions come from a quaternion (w, x, y, z) or a rotation when given, else from
-   the two vectors. A rotation is nine doubles by rows, of which the first two are the directions; in the `2d` forms one
-   angle. The quaternion is that of the turn back, which brings the directions to x and y. `fill` 0 leaves the fill out
-   in wireframe display alone. */
+   the two vectors, which count with their length: give unit vectors for arcs of these radii. A rotation is nine doubles
+   by rows, of which the first two are the directions; in the `2d` forms one angle. The quaternion is that of the turn
+   back, which brings the directions to x and y. `fill` 0 leaves the fill out in wireframe display alone. */
 
 /* An arc from an angle on; without a sweep the ellipse is whole. What does not tell the directions may be null. */
 RD_API void rd_addArcEllipse(RDElement* element, const double* center, const double* quaternion, const double* x_dir,

@@ -1,9 +1,10 @@
 /* What elements are drawn with: symbologies, line and fill textures, materials, gradients, colour tables, lights; and
    the tone mapping of images. Packed colours have the bytes red, green, blue, transparency from the low byte up; other
    colours are three floats; points and directions three doubles.
-   Transparency 0 is opaque, 255 invisible; edges are opaque, see the modes in view.h. What is in between takes up to a
-   sixth of the light even at 254. Of several such things behind each other the nearest shows its colour, the others
-   hardly. But lines 1 pixel wide, and in displays with edges all lines, are darker where they lie over each other. */
+   Transparency 0 is opaque, 255 invisible; edges are opaque, see the modes in view.h. In views of rd_defineFrustum2d
+   colours mix in proportion. In others what is in between takes up to a sixth of the light even at 254, and of several
+   such things behind each other the nearest shows its colour, the others hardly. But lines 1 pixel wide, and in
+   displays with edges all lines, are darker where they lie over each other. */
 #ifndef RENDARA_RESOURCES_H
 #define RENDARA_RESOURCES_H
 
@@ -95,12 +96,12 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
 /* Up to 16 pairs of lengths, dash and gap, in pixels, or in units of the world for lines with world widths. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
-/* Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open beside a cap. Without
-   either a line has no finishes: its turns are filled, unless it is wide and has dashes, a texture, or both an extended
-   symbology and a width in units: give that a join. A mitre is cut off where it would reach farther than at a turn by
-   `limit_angle`, in radians, at most 2.1: pass that for the longest. A round join is a soft curve, at sharp turns
-   flatter than a circle: where it counts put a round dot there. Smooth transparent lines with finishes have one colour;
-   others are darker where they lie over themselves, as between short segments. */
+/* Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open beside a cap. Dashes have
+   none but at the ends of the line. Without either a line has no finishes: its turns are filled, unless it is wide and
+   has dashes, a texture, or both an extended symbology and a width in units: give that a join. A mitre is cut off where
+   it would reach farther than at a turn by `limit_angle`, in radians, at most 2.1: pass that for the longest. A round
+   join is a soft curve, at sharp turns flatter than a circle: where it counts put a round dot there. Smooth transparent
+   lines with finishes have one colour; others are darker where they lie over themselves, as between short segments. */
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 /* A texture that is as high as the line is wide, and repeats along it. */
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -205,8 +206,9 @@ RD_API int32_t rd_haveTexture(uint32_t texture);
    linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. 3 and 4 end in the middle with their last
    colour, 2 and the radial ones in the middle of the side that lies on the right of the angle: with 0 at the bottom.
    The angle, in radians, counts from the first vector towards the second one, which span the plane of the fill: x and y
-   unless they are given. `shift`, from 0 to 1, moves this place away against the angle. The colours run the way that
-   the angle points; on an area whose corners run clockwise the first vector turns around. */
+   unless they are given. `shift`, from 0 to 1, moves this place away against the angle, with 4 as far to the left of
+   it, too. The colours run the way that the angle points; on an area whose corners run clockwise the first vector turns
+   around. */
 RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, int32_t count,
                                              const uint32_t* colors, const double* positions, const double* vector1,
                                              const double* vector2);

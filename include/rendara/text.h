@@ -16,9 +16,9 @@ typedef struct RDGlyphRecord {
 } RDGlyphRecord;
 
 /* Adds a glyph whose outline is in units of the character's size, y up; its origin, 0, 0 for null, comes to lie on the
-   position of the character. The first definition of a code stays. Mode 0 draws the outline, which is closed where its
-   last point is the first again; 1 fills it but for loops inside others; above 1 parts that overlap are filled as
-   one. */
+   position of the character. The first definition of a code stays. A space has no records: without a glyph exports give
+   0 for it. Mode 0 draws the outline, which is closed where its last point is the first again; 1 fills it but for loops
+   inside others; above 1 parts that overlap are filled as one. */
 RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
                               const RDGlyphRecord* records, int32_t mode);
 /* rd_addGlyphToFont from a TrueType outline: polygons of a header (byte size and a type, which is not read, 32 bits

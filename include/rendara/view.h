@@ -36,11 +36,12 @@ RD_API int32_t rd_assignDC(RDView* view, RDDC dc, const double* size, const doub
 RD_API int32_t rd_assignPlotDC(RDView* view, RDDC dc, int32_t plot_width, int32_t plot_height, int32_t device_width,
                                int32_t device_height, double line_scale, const float* background);
 /* A page without a device context, which rd_readPixels reads. The view is `extent_width` pixels wide around the centre,
-   y up from the bottom of the page; 0: as wide as the page, in its middle. It can be turned by an angle, in radians and
-   against the clock, then mirrored left to right, then stretched by `aspect` along the height of the page, as long
-   sections need; it stays so until the next rd_assignPlot. A `scale` below 1 makes exported pictures as much coarser.
-   Unlike edges, lines from 2 pixels on and wireframe spheres are a pixel wider than in a window, and stretched by
-   `aspect`, not by rd_defineRootTransform. */
+   y up from the bottom of the page; 0: as wide as the page, in its middle. Units are as long upwards as across there,
+   where a window stretches the view to its own shape. It can be turned by an angle, in radians and against the clock,
+   then mirrored left to right, then stretched by `aspect` along the height of the page, as long sections need; it stays
+   so until the next rd_assignPlot. A `scale` below 1 makes exported pictures as much coarser. Unlike edges, lines from
+   2 pixels on and wireframe spheres are a pixel wider than in a window, and stretched by `aspect`, not by
+   rd_defineRootTransform. */
 RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_height, double centre_x, double centre_y,
                              int32_t extent_width, double angle, double aspect, int32_t mirror, double scale,
                              int32_t device_width, int32_t device_height, const float* background);
