@@ -33,6 +33,18 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
       const Vec3f p = side == 0 ? b.p + out : b.p - out;
       meet(at.end.side[side], corner(a, a.out, side), p), meet(at.start.side[side], corner(c, c.in, side), p);
     }
+    // On the outer side the same part of the pattern lies before and behind the turn. A dash that ends in it would come
+    // twice: there all belongs to what lies at the corner.
+    const size_t outer = dot(a.direction, b.side) > 0 ? 0 : 1;
+    StrokeVertex &before = at.end.side[outer], &behind = at.start.side[outer];
+    if (style_.fill == StrokeStyle::Fill::Dashes &&
+        style_.isGap(before.u / before.q) != style_.isGap(behind.u / behind.q)) {
+      StrokeVertex peak = corner(b, b.in, outer);
+      peak.p = before.p;
+      before = corner(b, b.in, outer), behind = corner(b, b.out, outer);
+      output_.triangle(before, at.end.side[1 - outer], peak);
+      output_.triangle(peak, at.start.side[1 - outer], behind);
+    }
     return at;
   }
   Join join = style_.joinAt(cosine);

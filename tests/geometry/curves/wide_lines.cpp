@@ -91,6 +91,19 @@ TEST(Dashes, AreWholeWhereTheyBeginBeforeACorner) {
   }
 }
 
+TEST(Dashes, EndOnceAtASlightTurn) {
+  const double line[] = {20, 50, 0, 100, 50, 0, 180, 60, 0};
+  for (const float length : {79.0f, 80.0f, 81.0f}) {
+    const float pairs[] = {length, 200};
+    rd_defineLineDashLengths(21, 1, pairs);
+    BoundView bound(200, 110);
+    bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 80, 80, 0, 21, 0),
+                  [&](RDElement* e) { rd_addLineStrip(e, 3, line); });
+    const Picture picture = bound.paint();
+    for (int y = 12; y < 88; ++y) EXPECT_EQ(dashesInRow(picture, y), 1u) << length << ' ' << y;
+  }
+}
+
 // In perspective, too, those with lengths in pixels lie on their line, wherever the view begins.
 TEST(Dashes, MoveWithTheirLine) {
   const double line[] = {-500, 20, 0, 900, 20, -200}, poles[] = {-300, 60, 0, 50, 90, -200, 100, 20, 150, 500, 60, 0},
