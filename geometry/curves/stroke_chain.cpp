@@ -140,7 +140,8 @@ void StrokeChain::close() {
   place(next, newest_);
   Corner at = join(*last_, *newest_, next);
   body(start_, at.end);
-  for (StrokeVertex& v : at.start.side) v.u -= newest_->u - seam_.first.u;
+  // Outside of a slight turn the segment begins a little before the seam, but the pattern does not.
+  for (StrokeVertex& v : at.start.side) v.u = std::max(v.u - newest_->u, 0.0f) + seam_.first.u;
   body(at.start, seam_.end);
   pointCount_ = 0;
 }

@@ -104,6 +104,19 @@ TEST(Dashes, EndOnceAtASlightTurn) {
   }
 }
 
+// The last dash ends where the first one begins.
+TEST(Dashes, OfACircleLeaveNoCrackWhereItBegins) {
+  const float pairs[] = {80, 20};
+  const double centre[] = {100, 100, 0}, up[] = {0, 0, 1};
+  rd_defineLineDashLengths(21, 1, pairs);
+  BoundView bound(200, 200);
+  bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 40, 40, 0, 21, 0),
+                [&](RDElement* e) { rd_addCircle(e, centre, up, 70, 0); });
+  const Picture picture = bound.paint();
+  for (int x = 152; x < 188; ++x)
+    for (int y = 95; y < 105; ++y) EXPECT_EQ(picture.at(x, y), 0u) << x << ' ' << y;
+}
+
 // In perspective, too, those with lengths in pixels lie on their line, wherever the view begins.
 TEST(Dashes, MoveWithTheirLine) {
   const double line[] = {-500, 20, 0, 900, 20, -200}, poles[] = {-300, 60, 0, 50, 90, -200, 100, 20, 150, 500, 60, 0},
