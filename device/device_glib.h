@@ -62,11 +62,11 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, device::Player, protecte
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
   void clearMarks(uint32_t bits) override;
   std::unique_ptr<PausedLines> pauseLines() override;
-  void resumeLines(std::unique_ptr<PausedLines> paused) override;
+  Rect resumeLines(std::unique_ptr<PausedLines> paused, const Rect& area) override;
   std::unique_ptr<PausedLines> takePaintedLines() override;
   void bringPaintedLines(std::unique_ptr<PausedLines> lines) override;
   int flushFrame() override;
-  void beginScene() override { resumeLines(std::move(shown_)); }
+  void beginScene() override { resumeLines(std::move(shown_), wholePicture); }
   void keepMargin(const Rect& area, const Rect& around) override;
   void putMarginBack() override;
   void beginOwnDepth(bool keepsOld) override;

@@ -63,17 +63,18 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   return paused;
 }
 
-void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
+Rect DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines, const Rect& area) {
   auto* const paused = dynamic_cast<Paused*>(lines.get());
-  if (!paused || !frame_) return;
+  if (!paused || !frame_) return {};
   provide(Need::Picture);
-  if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
+  if (!paused->picture.putBack(*device_, *frame_, frame_.partIn(area))) return {};
   lines_.set(paused->lines.bringTo(*this));
   lines_.order = std::move(paused->order);
   painter_.setPainted(paused->painted.bringTo(*this));
   pass_ = paused->pass;
   margin_ = std::move(paused->margin);
   if (!lines_.empty()) wait();
+  return area;  // nobody has compared
 }
 
 int DeviceGlib::flushFrame() {

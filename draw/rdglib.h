@@ -64,7 +64,8 @@ class RDGlib {
   // A picture is shown, or its frame ends, before all faces are there that lines wait for: see draw/edge_rule.h. It has
   // the lines that came so far, until it goes on with them.
   virtual std::unique_ptr<PausedLines> pauseLines() { return nullptr; }
-  virtual void resumeLines(std::unique_ptr<PausedLines>) {}
+  // In an area, which becomes what it was: what a host has drawn there since goes. Tells around where that was.
+  virtual Rect resumeLines(std::unique_ptr<PausedLines>, const Rect& /*area*/) { return {}; }
   // The lines that a view has got, for see-through areas that follow in a frame of their own: edges of those stay
   // behind what runs along before them.
   virtual std::unique_ptr<PausedLines> takePaintedLines() { return nullptr; }

@@ -148,12 +148,13 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
   return made;
 }
 
-void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
-  if (!dynamic_cast<kelvor::PausedPicture*>(paused.get())) return;  // another back end has begun
+Rect RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused, const Rect& area) {
+  if (!dynamic_cast<kelvor::PausedPicture*>(paused.get())) return {};  // another back end has begun
   auto& picture = static_cast<kelvor::PausedPicture&>(*paused);
   completeTiles(areaOf(target_));
   hideAreas(), bands_.complete();
-  if (!picture.putBack(target_)) return;
+  const std::optional<Rect> changed = picture.putBack(target_, within(area));
+  if (!changed) return {};
   if (tiles_) tiles_->paint();
   waiting_.pass = picture.pass;
   waiting_.lines = std::move(picture.lines), waiting_.painted = std::exchange(picture.painted, {});
@@ -161,6 +162,7 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   waiting_.lines.useTarget(target_);
   bands_.resumeLate(std::exchange(picture.late, {}));
   pausedBefore_ = std::move(paused);
+  return *changed;
 }
 
 namespace {

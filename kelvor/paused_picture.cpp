@@ -54,17 +54,23 @@ void PausedPicture::keepShown(const RasterTarget& t) {
   });
 }
 
-bool PausedPicture::putBack(const RasterTarget& t) const {
+std::optional<Rect> PausedPicture::putBack(const RasterTarget& t, const ClipRect& area) const {
   // A measured paint goes on in floats.
-  if (t.width != width_ || t.height != height_ || valuesOf(t) != plain_.size()) return false;
-  size_t at = 0;
-  forEachPlane(t, [&](auto* colours, size_t channels) {
-    const size_t n = std::min(channels * pixelsOf(t), plain_.size() - at);
-    std::memcpy(colours, plain_.data() + at, n * sizeof(uint32_t));
-    at += n;
-  });
-  std::copy(depth_.begin(), depth_.end(), t.depth + t.first());
-  return true;
+  if (t.width != width_ || t.height != height_ || valuesOf(t) != plain_.size()) return {};
+  const size_t columns = size_t(std::max(0, area.right - area.left));
+  int first = area.bottom, end = area.top;
+  for (int y = area.top; y < area.bottom; ++y) {
+    const size_t row = size_t(y - t.top) * size_t(width_) + size_t(area.left - t.left);
+    size_t plane = 0;
+    forEachPlane(t, [&](auto* colours, size_t channels) {
+      const size_t at = plane + row * channels, size = columns * channels * sizeof(uint32_t);
+      if (std::memcmp(colours + row * channels, withLines_.data() + at, size)) first = std::min(first, y), end = y + 1;
+      std::memcpy(colours + row * channels, plain_.data() + at, size);
+      plane += channels * pixelsOf(t);
+    });
+    std::copy_n(depth_.data() + row, columns, t.depth + t.first() + row);
+  }
+  return Rect{area.left, first, int(columns), std::max(0, end - first)};
 }
 
 }  // namespace kelvor

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "draw/rdglib.h"
@@ -24,8 +25,9 @@ struct PausedPicture final : PausedLines {
   void keep(const RasterTarget& target, bool anew);
   // Keeps it with lines.
   void keepShown(const RasterTarget& target);
-  // Puts back the one without; false for a target of another size.
-  bool putBack(const RasterTarget& target) const;
+  // Puts back the one without in an area, and tells around which of its rows were not as they had been shown. Nothing
+  // for a target of another size.
+  std::optional<Rect> putBack(const RasterTarget& target, const ClipRect& area) const;
 
  private:
   int width_ = 0, height_ = 0;

@@ -125,14 +125,14 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   void beginClipArea(std::span<const Vec3f> triangles) override;
   void endClipArea() override { areas_.end(); }
   int flushFrame() override;
-  void beginScene() override { resumeLines(std::move(paused_)); }
+  void beginScene() override { resumeLines(std::move(paused_), wholePicture); }
   // All faces of the scene are there that lines wait for. Paints some of these lines when there are many; true as long
   // as others wait.
   bool paintSomeLines();
   // A paint that ran out of memory left lines, with planes and textures that may be gone.
   void forgetLines() { waiting_.lines.clear(), waiting_.painted.clear(), bands_.forgetLate(); }
   std::unique_ptr<PausedLines> pauseLines() override;
-  void resumeLines(std::unique_ptr<PausedLines> paused) override;
+  Rect resumeLines(std::unique_ptr<PausedLines> paused, const Rect& area) override;
   std::unique_ptr<PausedLines> takePaintedLines() override;
   void bringPaintedLines(std::unique_ptr<PausedLines> lines) override;
   void keepMargin(const Rect& area, const Rect& around) override;

@@ -306,7 +306,8 @@ int32_t paintOneView(const Paint& paint) {
   // After a stop, what was left for later passes waits for the paint that goes on.
   PaintWalk& walk = paint.walk();
   const bool walks = context.glib && paint.asked & paint::MainQueue;
-  if (walks && walk.lines) context.glib->resumeLines(std::move(walk.lines));
+  if (walks && walk.lines)
+    paint.window->damage.note(context.glib->resumeLines(std::move(walk.lines), paint.window->paintRect));
   if (context.glib && walk.painted) context.glib->bringPaintedLines(std::move(walk.painted));
   int32_t status = traverseElements(paint);
   if (context.glib && std::exchange(context.glib->hasSoftSides, false)) list.shownIn(view).soft = true;

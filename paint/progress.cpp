@@ -195,6 +195,7 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
     return !part.begun || part.at != place.currentList->tail || part.lines;
   });
   if (status == 100 && goesOn && !picture.startsOver) return status;
+  if (!begin) view.windowContext->damage.note(around);  // beside the part it shows again what it had
   picture.begun = {};
   const bool over = !anyPlace(view, [](RDView& place) { return !isOver(shownBy(place).part); });
   // What the paint of the whole window has still to come to will lie over it.

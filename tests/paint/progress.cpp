@@ -350,6 +350,34 @@ TEST(Progress, AsksWhileThousandsOfLinesAreLeftThatWaitedForFaces) {
   EXPECT_TRUE(samePicture(scene.picture(), whole, 1));
 }
 
+// What a host draws between two steps may go with the next one: then it has to know.
+TEST(Progress, TellsWhereAStepTakesAwayWhatWasDrawnAtOnce) {
+  for (const bool anew : {true, false}) {
+    Scene scene;
+    withEdges(scene.view);
+    const double band[] = {2, 46, 0, 60, 2, 0};
+    if (!anew) scene.square(green, 4, 4), scene.paint();
+    for (int i = 0; i < 6; ++i) scene.square(red, i < 3 ? 4 : 46, i < 3 ? 30 : 6, 8);
+    ASSERT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, anew, 0), 100);
+    ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0), 0);
+    rd_matSymb(scene.view, 0, blue, 0, 3, 0), rdi_displayLineStrip(scene.view, nullptr, 2, band);
+    rdi_endPaint(scene.view);
+    for (bool more = true; more;) {
+      const Picture before = scene.picture();
+      rd_accumulateRegion(scene.view, 1);
+      more = rd_timedPaint(scene.view, 9, nullptr, nullptr, 0, 0) == 100;
+      double corner[2] = {}, size[2] = {};
+      rd_haveRegion(scene.view, corner, size), rd_accumulateRegion(scene.view, 0);
+      const Picture after = scene.picture();
+      for (int y = 0; y < 48; ++y)
+        for (int x = 0; x < 64; ++x) {
+          const bool within = x >= corner[0] && y >= corner[1] && x < corner[0] + size[0] && y < corner[1] + size[1];
+          ASSERT_TRUE(within || after.at(x, y) == before.at(x, y)) << x << ", " << y;
+        }
+    }
+  }
+}
+
 TEST(Progress, EndsWhileAnElementIsReplacedAfterEachStep) {
   Scene scene;
   std::vector<RDElement*> squares;
