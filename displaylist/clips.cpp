@@ -287,6 +287,18 @@ void ClipTree::inheritHighlight(ClipSetEntry& entry) {
   entry.stateBits = (entry.stateBits & ~ClipState::Highlighted) | (on ? ClipState::Highlighted : 0);
 }
 
+static ClipTransform within(const ClipTransform& parent, const ClipRecord& clip) {
+  ClipTransform transform = clip.transform;
+  if (clip.frameMode == 0)
+    for (size_t axis = 0; axis < 3; ++axis) transform.axes[axis] = parent.vector(clip.transform.axes[axis]);
+  transform.translation = parent.point(clip.transform.translation);
+  return transform;
+}
+
+ClipTransform ClipSetEntry::transformOfPixels() const {
+  return parent ? within(parent->transformOfPixels(), *clip) : ClipTransform();
+}
+
 void ClipTree::evaluate(ClipSetEntry* entry) {
   forEachBelow(entry, [this](ClipSetEntry& e) { evaluateOne(e); });
 }
@@ -298,7 +310,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   entry.stamp = nextStamp();
   if (entry.changes && !entry.isTemporary()) alter();
   if (!++entry.changes) list_.forgetClipVisibility(), ++entry.changes;  // 0 means that it is new
-  entry.transform = clip.transform;
+  entry.transform = parent ? within(parent->transform, clip) : clip.transform;
   entry.depthOffset = clip.depthOffset;
   entry.frameMode = clip.frameMode;
   entry.fillSource = clip.definingElement ? &entry : nullptr;
@@ -306,12 +318,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   PlaneSet* const old = std::exchange(entry.planeSets, nullptr);
   uint32_t groupId = 0;
   if (parent) {
-    if (clip.frameMode == 0) {
-      for (size_t axis = 0; axis < 3; ++axis)
-        entry.transform.axes[axis] = parent->transform.vector(clip.transform.axes[axis]);
-      entry.frameMode = parent->frameMode;
-    }
-    entry.transform.translation = parent->transform.point(clip.transform.translation);
+    if (clip.frameMode == 0) entry.frameMode = parent->frameMode;
     entry.depthOffset += parent->depthOffset;
     if (!entry.fillSource) entry.fillSource = parent->fillSource;
     if ((entry.planeSets = parent->planeSets)) {

@@ -74,9 +74,8 @@ void prepareElement(RDDrawContext& context, ClipSetEntry* entry, const double* o
   if (sameEntry && !origin) return;
   ++placement.stamp;
   if (!sameEntry) {
-    // The root transform places the world, not the pixels of a window.
-    const bool inWorld = entry->parent || !context.pixelMode;
-    place(placement, context.renderState->def, inWorld ? entry->transform : ClipTransform(), entry->frameMode);
+    const ClipTransform transform = context.pixelMode ? entry->transformOfPixels() : entry->transform;
+    place(placement, context.renderState->def, transform, entry->frameMode);
     context.preparedEntry = entry, context.preparedStamp = entry->stamp;
     compileClip(context, *entry);
   }

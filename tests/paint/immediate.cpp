@@ -535,7 +535,7 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereInAViewThatLeavesItsWindow) {
 // It places the world, not the pixels of the window.
 TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
   const double tall[] = {1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, centre[] = {44, 20},
-               level[] = {5, 8, 0, 60, 8, 0};
+               level[] = {5, 8, 0, 60, 8, 0}, down[] = {1, 0, 0, 0, 0, 1, 0, 15, 0, 0, 1, 0, 0, 0, 0, 1};
   Picture pictures[2];
   for (Picture& picture : pictures) {
     open();
@@ -544,11 +544,15 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
     rdi_pixelMode(scene.view, 1);
     current(red);
     rdi_displayLineStrip(scene.view, nullptr, 2, level);
+    rdi_pushTransClip(scene.view, 0, down, 0, nullptr);
+    rdi_displayLineStrip(scene.view, nullptr, 2, level);
+    rd_popTransClip(scene.view);
     close();
     picture = scene.picture();
     rd_defineRootTransform(scene.view, tall);
   }
   EXPECT_EQ(pictures[0].at(30, 8), seenRed);
+  EXPECT_EQ(pictures[0].at(30, 23), seenRed);
   EXPECT_TRUE(samePicture(pictures[1], pictures[0]));
 }
 
