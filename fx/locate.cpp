@@ -124,11 +124,10 @@ bool LocateSink::endsBefore(const Vec3f& from, const Vec3f& end) const {
 void LocateSink::lines(const LineSet& set) {
   const Vec3f* points = inView(set.points, view_);
   // What is wide is found wherever it is painted; the nearest middle still wins.
-  const MatSymb* const symbology = context_->symbology;
+  const float half = context_->halfWidth();
   const ViewMargin margin = options_->outlineMode ? edgeMargin()
-                            : symbology && symbology->width > 1
-                                ? pixelMargin(*context_->renderState, context_->halfWidth())
-                                : ViewMargin{};
+                            : half > 0.5f         ? pixelMargin(*context_->renderState, half)
+                                                  : ViewMargin{};
   if (!isNear(set.points.size(), points, margin)) return;
   // A margin reaches beyond the ends of a line, too, where nothing is painted unless another piece is joined to it.
   const size_t last = set.points.size() - 1;

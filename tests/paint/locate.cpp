@@ -94,6 +94,19 @@ TEST_F(Locate, findsWideLinesWhereTheyArePainted) {
   EXPECT_NE(find(43, 43, 1), nullptr);
 }
 
+TEST_F(Locate, findsThinLinesAsWideAsALineScaleShowsThem) {
+  const double ends[] = {10, 20, 0, 50, 20, 0};
+  rd_setRasterLineScale(scene.view, 8);
+  RDElement* const line =
+      scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  const Picture picture = scene.paint();
+  for (int y = 10; y < 30; ++y) {
+    if (picture.at(30, y) == seenWhite) continue;
+    rd_bookmark(scene.view, 0, 0);
+    EXPECT_EQ(find(30, y + 0.5, 0.5), line) << y;
+  }
+}
+
 TEST_F(Locate, findsHighlightedLinesAsWideAsTheyShow) {
   constexpr uint32_t colourAndWidth = 0x11, highlighted = 2;
   const double ends[] = {10, 20, 0, 50, 20, 0};
