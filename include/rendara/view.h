@@ -249,7 +249,8 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
 
 /* Paints what is opaque; rd_paintLast has to follow for transparent elements and text. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
-/* rd_paint that asks a callback after every half second. 100: it was stopped, and goes on with `restart` 0. */
+/* rd_paint that asks a callback after every half second. 100: it was stopped, and goes on with `restart` 0. What the
+   host has drawn or written into the picture meanwhile may go then: draw it again after each step. */
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
 /* rd_paint that is stopped after this time, between two elements. What has to begin anew gets more time than it had,
