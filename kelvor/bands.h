@@ -73,7 +73,6 @@ class Bands final : public Waiting {
   void endLate();
   // Where thin lines leave depths that come later: those of late draws after these, of others with endLate().
   LaterDepths* laterDepths();
-  bool owesDepths() const { return owesDepths_; }
   bool isLate() const { return isLate_; }  // this draw
   bool anyLate() const { return !late_.empty(); }
   bool anyLateIn(std::span<const float> planes) const { return late_.hasIn(planes); }

@@ -121,7 +121,7 @@ void RDKelvor::makeSolid(const Solid& solid, std::span<const Ring> rings, const 
     solids_.make(solid, kelvor::readTolerance(*context_), [&](const kelvor::SolidFaces::Part& part) {
       setConstantNormal(part.normal);
       load({.count = part.count, .positions = part.positions, .normals = part.normals});
-      if (prepareDraw(Solids)) drawFaces(part.faces);
+      if (prepareDraw(kelvor::Solids)) drawFaces(part.faces);
     });
   });
 }

@@ -12,9 +12,7 @@ using kelvor::LateLines;
 namespace Ask = kelvor::Ask;
 
 kelvor::LineLook RDKelvor::lineLook() const {
-  kelvor::LineLook look{draw_.state, featureWord_, look_.width, look_.style, lines_.pattern().scale(), areas_.now()};
-  look.state.testMask = stencilTest_.mask, look.state.testRef = stencilTest_.reference;  // the area's bit may change
-  return look;
+  return {draw_.state, featureWord_, look_.width, look_.style, lines_.pattern().scale(), areas_.now()};
 }
 
 // Of what was loaded, which may meet depths that it has left itself, or others of its plane.

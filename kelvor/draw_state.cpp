@@ -12,6 +12,7 @@
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 
+using kelvor::LateTurn;
 using kelvor::Rgba;
 namespace Ask = kelvor::Ask;
 
@@ -19,26 +20,16 @@ namespace Ask = kelvor::Ask;
 bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   if (!context_ || !vertices_.count || !target_.depth) return false;
   decideTurn(kind & Lines ? Drawn::Lines : Drawn::Faces);
-  // The light of a picture with shadows comes bit by bit, and lines after all of it.
   const bool goesOn = turn_.pass == waiting_.pass && turn_.pass != Pass::InOrder && !turn_.endsWaiting;
-  if (!goesOn && !light_.isOpen()) paintLateLines();
+  if (!goesOn) paintLateLines();
   if (waiting_.lines.crowd(size_t(target_.width) * size_t(target_.height))) thinOutLines();
   seen_.read(*context_);
   if (!vertices_.areOnRaster()) project();
   std::construct_at(&draw_);  // an assignment would copy it
   if (!setClip()) return false;
-  const bool inScene = turn_.isInScene() && !look_.alphaMode, mayWait = turn_.when == DrawTurn::AfterFaces;
-  // What waits for lights does so whatever comes meanwhile.
-  const bool lightsCome = turn_.when == DrawTurn::AfterLights;
-  const auto isSeen = [&] { return area || !isBeside(); };  // characters reach beyond their vertices
-  const auto place = [&] { return area ? *area : reach(); };
-  // Pictures that show through come after what lies below them, and wait with it for the faces. In later passes these
-  // are there. Others leave the scene.
-  const bool meetsLate =
-      !inScene && !lightsCome && bands_.anyLate() && isSeen() && (!turn_.isInScene() || bands_.anyLateIn(place()));
-  const bool joinsLate = meetsLate && mayWait && kind == Faces && !turn_.comesLater;
-  if (meetsLate && !joinsLate) bands_.endLate();
-  if (bands_.owesDepths() && (kind == Faces || !inScene)) bands_.endLate();
+  const LateTurn late = kelvor::lateTurnOf(turn_, kind, look_.alphaMode);
+  const LateTurn::Does does = late.does && meetsLate(late.where, area) ? late.does : LateTurn::Nothing;
+  if (does == LateTurn::Follows) bands_.endLate();
   bands_.begin();
 
   kelvor::KelvorDrawState& s = draw_.state;
@@ -47,8 +38,7 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;
-  const bool limited = kelvor::ClipAreas::markedOf(areas_.now()) != nullptr;
-  if (areas_.now() && !turn_.asks) {
+  if (areas_.now()) {
     limitTo(areas_.now());
     if (s.clip.left >= s.clip.right || s.clip.top >= s.clip.bottom) return false;
   }
@@ -67,21 +57,25 @@ bool RDKelvor::prepareDraw(int kind, const kelvor::ClipRect* area) {
     featureWord_ |= Ask::Blend;  // with nothing of the old pixel: routines that do not blend always write depth
   if (coversWholly()) featureWord_ &= ~Ask::Blend;
   if (s.target.stencil)
-    featureWord_ |= stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
-                    : s.testMask || limited                  ? Ask::StencilTest
-                                                             : 0;
+    featureWord_ |= stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark : s.testMask ? Ask::StencilTest : 0;
   if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
-  if (lightsCome && context_->shadowPass == ShadowPass::Ambient && featureWord_ & Ask::Blend &&
+  if (turn_.when == DrawTurn::AfterLights && context_->shadowPass == ShadowPass::Ambient && featureWord_ & Ask::Blend &&
       featureWord_ & Ask::TextureCutout)
     light_.showThrough();
+  const bool inScene = turn_.isInScene() && !look_.alphaMode;
   if (inScene && kind & Soft) hasSoftSides = true;
-  const bool waits = joinsLate || (lightsCome && kind & ~Solids) ||
-                     (mayWait && inScene && (kind & Soft || (bands_.anyLate() && kind != Solids)));
-  if (waits && !turn_.asks && isSeen())
-    if (const auto depths = placeOfDraw(kind); kind || joinsLate || bands_.anyLateIn(depths.planes))
-      bands_.letWaitLonger(depths, place(), areas_.now());
-  if (inScene && turn_.depthWaits && (bands_.isLate() || !mayWait)) s.later = bands_.laterDepths();
+  if (does == LateTurn::Waits)
+    if (const auto depths = placeOfDraw(kind); late.where != LateTurn::InPlane || bands_.anyLateIn(depths.planes))
+      bands_.letWaitLonger(depths, area ? *area : reach(), areas_.now());
+  if (inScene && turn_.depthWaits && (bands_.isLate() || turn_.when == DrawTurn::Now)) s.later = bands_.laterDepths();
   return true;
+}
+
+// Whether something of the draw is seen, and late ones are there for it, whatever their planes.
+bool RDKelvor::meetsLate(LateTurn::Where where, const kelvor::ClipRect* area) const {
+  if (where != LateTurn::Always && !bands_.anyLate()) return false;
+  if (!area && isBeside()) return false;  // characters reach beyond their vertices
+  return where != LateTurn::InPlace || bands_.anyLateIn(area ? *area : reach());
 }
 
 // Whether nothing of the draw can be seen: then it changes nothing, as those that are never drawn.

@@ -20,6 +20,7 @@
 #include "kelvor/face_work.h"
 #include "kelvor/glyph_layout.h"
 #include "kelvor/kept_margin.h"
+#include "kelvor/late_turn.h"
 #include "kelvor/lighting.h"
 #include "kelvor/line_layout.h"
 #include "kelvor/line_painter.h"
@@ -181,11 +182,10 @@ class RDKelvor : public PassState, kelvor::Bands::Marker, kelvor::WaitingLines::
   bool loadLists(const TessLists& lists);
 
   // draw_state.cpp
-  // What is soft fades into what lies behind it. Solids hardly lie in a plane with lines. Characters that slope lie in
-  // no plane along the screen, whatever their places tell.
-  enum Kind : int { Faces, Lines = 1, Soft = 2, HardPoints = 4, Solids = 8, Slopes = 16, Texts = 32 };
+  using enum kelvor::DrawnKind;
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(int kind = Faces, const kelvor::ClipRect* area = nullptr);
+  bool meetsLate(kelvor::LateTurn::Where where, const kelvor::ClipRect* area) const;
   bool isBeside() const;
   PaintingOrder::Place placeOfDraw(int kind);
   float depthRounding() const;
