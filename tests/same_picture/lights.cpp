@@ -69,18 +69,40 @@ static const Scene weakLamps{"many weak lamps", {.levels = 1, .others = 2e-3}, [
                                s.show(v);
                              }};
 
+static RDView* planInTheSun(Stage& s, uint32_t flags = 0) {
+  RDView* const v = s.flat();
+  const float sun[] = {1, 1, 1};
+  const double falls[] = {0.5, -0.4, -0.8};
+  rd_viewPhong(v, 0, flags);
+  rd_addSolarLight(v, sun, falls);
+  return v;
+}
+
 static const Scene sunnyPlan{"a plan in the sun", {.levels = 4, .others = 1e-3}, [](Stage& s) {
-                               RDView* const v = s.flat();
-                               const float sun[] = {1, 1, 1};
-                               const double falls[] = {0.5, -0.4, -0.8};
-                               rd_viewPhong(v, 0, 0);
-                               rd_addSolarLight(v, sun, falls);
+                               RDView* const v = planInTheSun(s);
                                s.shape(v, s.grey, {40, 40, -8, 600, 40, -8, 600, 440, -8, 40, 440, -8});
                                s.line(v, s.blue, {20, 60, -7, 620, 300, -7});
                                s.shape(v, s.red, {200, 150, 8, 400, 150, 8, 400, 300, 8, 200, 300, 8});
                                s.line(v, s.blue, {20, 200, 9, 620, 240, 9});
                                s.show(v);
                              }};
+
+// They wait for the light: the ground that follows in their plane does not, nor does a veil over them end that.
+static const Scene surveyed{"points on the ground in the sun", {.levels = 4, .others = 1e-3}, [](Stage& s) {
+                              RDView* const v = planInTheSun(s, 0x80000001);
+                              const double points[] = {100, 100, -8, 300, 330, -8, 500, 200, -8};
+                              RDElement* const e = s.begin(rd_defineMatSymb(0x0000FF, 0, 9, 0));
+                              rd_addPoints(e, 3, points, nullptr), s.end(v, e);
+                              s.shape(v, s.grey, {40, 40, -8, 600, 40, -8, 600, 440, -8, 40, 440, -8});
+                              s.shape(v, s.red, {200, 150, 8, 400, 150, 8, 400, 300, 8, 200, 300, 8});
+                              const std::vector<uint32_t> veil(256, 0x80FFC0C0);
+                              const uint32_t picture = 7;
+                              const double corners[] = {450, 150, -5, 550, 150, -5, 450, 250, -5, 550, 250, -5};
+                              rd_defineTexture(picture, nullptr, 16, 16, 1, 7, veil.data());
+                              RDElement* const over = s.begin(s.grey);
+                              rd_addMosaic(over, 1, 1, &picture, corners), s.end(v, over);
+                              s.show(v);
+                            }};
 
 // Without their fills they keep the colour of the highlight in all lights.
 static const Scene highlighted{
@@ -99,11 +121,7 @@ static const Scene highlighted{
 
 // So many that counts of them in bytes begin anew.
 static const Scene belowSheets{"the shadow of 255 sheets", {.levels = 2, .others = 1e-3}, [](Stage& s) {
-                                 RDView* const v = s.flat();
-                                 const float sun[] = {1, 1, 1};
-                                 const double falls[] = {0.5, -0.4, -0.8};
-                                 rd_viewPhong(v, 0, 0);
-                                 rd_addSolarLight(v, sun, falls);
+                                 RDView* const v = planInTheSun(s);
                                  s.shape(v, s.grey, {40, 40, -9, 600, 40, -9, 600, 440, -9, 40, 440, -9});
                                  for (int i = 0; i < 255; ++i) {
                                    const double z = 8 + i / 200.0;
