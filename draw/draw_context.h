@@ -223,7 +223,7 @@ struct RDDrawContext : BoundTarget, PaintPass, ClipsInForce, DrawnElement, Drawn
     return std::max(sw, 0);
   }
   // Whether what is drawn now lies over all before it that is not nearer.
-  bool keepsOrder() const { return !liesInDepth && (overlayLevel || passKind == PassKind::Overlay); }
+  bool keepsOrder() const { return !liesInDepth && (overlayLevel || renderState->order != ListOrder::ByDepth); }
   float unitScale() const { return renderState->view2d ? placement.maxScaleXY : placement.maxScale; }
   float widthScale() const { return unitScale() * placement.lineScale; }
   // Whether faces are drawn now with the texels of `fillTexture`.

@@ -118,9 +118,9 @@ enum : uint32_t {
 };
 }
 
-// RDDrawContext::passKind.
+// RDDrawContext::passKind. The last two take all parts of an element, also those that have a later pass elsewhere.
 namespace PassKind {
-enum : uint32_t { None, Soft, Multiply, DepthOnly, Blend, Overlay, RecordTexture };
+enum : uint32_t { None, Soft, Multiply, DepthOnly, Blend, AtOnce, RecordTexture };
 }
 
 // RDDrawContext::shadowPass.

@@ -40,7 +40,7 @@ bool outlineShows(const RDDrawContext& context) {
 void sortByPass(const RDDrawContext& context, const Transparency& codes, PassSwitches& p) {
   const auto now = static_cast<int32_t>(context.deferredPass);
   const auto passOf = [&](int32_t code) { return code == now ? 1 : now == 0 ? -code : 0; };
-  if (context.passKind == PassKind::Overlay) {  // everything at once, in order
+  if (context.passKind == PassKind::AtOnce) {
     p.raster = -1;
   } else if (codes.line == 3) {
     if (now == 3) return;
@@ -80,7 +80,7 @@ void choosePartsForHost(const RDDrawContext& context, bool strict, PassSwitches&
 // When wireframe display draws the outline of a filled area: over its fill. Where that waits for a later pass, so does
 // the outline. But of glass only the nearest is blended: there the outline comes at once, and once more over the fill.
 int32_t passOfFilledOutline(const RDDrawContext& context, const Transparency& codes, const PassSwitches& p) {
-  if (codes.fill == codes.line || context.passKind == PassKind::Overlay) return p.line ? p.filledOutline : 0;
+  if (codes.fill == codes.line || context.passKind == PassKind::AtOnce) return p.line ? p.filledOutline : 0;
   if (codes.fill < codes.line) return p.line;
   if (codes.fill == 1) return p.fill;
   return p.line ? p.line : context.passKind == PassKind::Blend;
@@ -129,9 +129,8 @@ bool waitsLikeGlass(const RDDrawContext& context, Role role, const TextureRecord
 
 int32_t passOfFill(const RDDrawContext& context, Role role, const TextureRecord* picture) {
   const int32_t fill = context.pass.fill;
-  const bool comesAtOnce = !context.symbology || context.passKind == PassKind::Overlay ||
-                           context.passKind == PassKind::RecordTexture || context.locate.mode || context.vectorMode ||
-                           context.meterPass || context.requestedState & state::ConstantColour;
+  const bool comesAtOnce = !context.symbology || context.passKind >= PassKind::AtOnce || context.locate.mode ||
+                           context.vectorMode || context.meterPass || context.requestedState & state::ConstantColour;
   if (comesAtOnce || !waitsLikeGlass(context, role, picture)) return fill;
   const Transparency codes = transparencyCodes(context, fillMaterial(context, false));
   const int32_t glass = passOfGlass(*context.renderState), now = int32_t(context.deferredPass);
@@ -217,7 +216,7 @@ int32_t RDDrawContext::choosePasses() {
   }
   if (codes.fillAlpha < invisible) p.raster = p.fill = 0;
 
-  if (codes.line == 3 || passKind == PassKind::Overlay) return p.fill ? p.fill : p.line;
+  if (codes.line == 3 || passKind == PassKind::AtOnce) return p.fill ? p.fill : p.line;
   return passOfAll(p);
 }
 
@@ -227,8 +226,7 @@ int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   const bool alone = role == Role::Icon && !pass.raster && !pass.fill && !vectorMode;
   if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return passOfFill(*this, role, texture);
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
-  const bool atOnce = passKind == PassKind::Overlay || passKind == PassKind::RecordTexture;
-  if (pass.raster < 0 || (alone && atOnce)) return 1;
+  if (pass.raster < 0 || (alone && passKind >= PassKind::AtOnce)) return 1;
   if (locate.mode || requestedState & state::ConstantColour) return 1;  // whatever is seen through it
   const int32_t glass = passOfGlass(*renderState);
   int32_t code = std::min<int32_t>(texture->alphaMode, glass);

@@ -177,7 +177,7 @@ void setOverlay(RDView& view) {
   setShadingFlags(view.renderState, view.asked, 0xC);
   context.shadowPass = ShadowPass::None;
   context.deferredPass = 0;
-  context.passKind = PassKind::Overlay;
+  context.passKind = PassKind::AtOnce;
   if (window) window->depthTest = window->depthWrite = false;
   setDepthState(context, true, true);
   context.ignoreDepthOffset = true;

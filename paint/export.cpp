@@ -73,7 +73,7 @@ int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& call
   applyAttributes(state, paint.asked);
   context.resetPaint();
   releasePaintState(view, paint.walk(), false);
-  context.passKind = PassKind::Overlay;
+  context.passKind = PassKind::AtOnce;
   state.order = orderOf(view);
   context.ignoreDepthOffset = state.view2d;
   context.exportFlags = exportFlags;

@@ -180,8 +180,9 @@ Rect paintTile(const Paint& paint, const Rect& tile, const Rect& part, FunctionR
   if (bindFrame(openPaintOf(owner), picture::Full)) return {};
   static_cast<BoundTarget&>(context) = owner.drawContext;
   beginFrame(paint);
-  context.passKind = paint.asked & paint::RecordTexture ? PassKind::RecordTexture : PassKind::Overlay;
+  context.passKind = paint.asked & paint::RecordTexture ? PassKind::RecordTexture : PassKind::AtOnce;
   const Restore hard(view.renderState.smoothLines, false);  // in one pass no fill gets under soft borders
+  const Restore order(context.overlayLevel, 1);
   draw();
   endFrame(paint);
   currentPixels(view.renderState, *window.frame);

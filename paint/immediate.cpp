@@ -243,7 +243,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   flushImmediateElement(*view);
   const bool pixels = !context.pixelMode, overlaid = view->asked & paint::Overlay;
   if (pixels) state.enterPixelView(), context.pixelMode = true;
-  const Restore pass(context.passKind, PassKind::Overlay);
+  const Restore pass(context.passKind, PassKind::AtOnce);
   if (!overlaid) setDepthState(context, true, false);
   const uint16_t attributes = state.attributes;
   const bool plain = (attributes & (ModeBit::Wireframe | ModeBit::Monochrome)) == ModeBit::Wireframe;

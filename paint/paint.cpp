@@ -279,7 +279,7 @@ ListOrder orderOf(const RDView& view) {
 void keepListOrder(RDView& view) {
   const ListOrder order = view.renderState.order;
   if (order == ListOrder::ByDepth) return;
-  view.drawContext.passKind = PassKind::Overlay;
+  view.drawContext.passKind = PassKind::AtOnce;
   if (order == ListOrder::InTurn) setDepthState(view.drawContext, true, false);
 }
 

@@ -59,7 +59,7 @@ int32_t paintSlots(const Paint& paint, InLights light) {
       const Restore clip(window.clipRect, ownArea(view, window));
       paintFullViewPass(view, hosts, faded);
     };
-    if (overBackground) context.passKind = PassKind::Overlay;
+    if (overBackground) context.passKind = PassKind::AtOnce;
     if (overBackground) fillView(true);
     context.deferredPass = 2;
     const auto depths = [&] {
@@ -90,7 +90,7 @@ int32_t paintSlots(const Paint& paint, InLights light) {
     glib.depthTestOn();
     glib.depthWriteOn();
     keepListOrder(view);
-    status = drawPass(paint, PassKind::Overlay);
+    status = drawPass(paint, PassKind::AtOnce);
   }
   context.passKind = PassKind::None;
   glib.depthTestOn();

@@ -28,7 +28,7 @@ size_t countCasting(const LightRecord* light) {
 // Counts the volumes in the shadow of a light, and marks the pixels that it reaches.
 int32_t paintShadowVolumes(const Paint& paint, LightRecord& light) {
   RDDrawContext& context = paint.view.drawContext;
-  const Restore kind(context.passKind, PassKind::Overlay);  // everything casts, whenever it is drawn
+  const Restore kind(context.passKind, PassKind::AtOnce);  // everything casts, whenever it is drawn
   const Restore slot(context.deferredPass, 0u);
   const Restore culling(paint.view.renderState.rangeCulling, false);  // also what lies beside the view
   setDepthState(context, true, true);

@@ -61,7 +61,7 @@ void rdi_showTransparent(RDView* handle) {
 int32_t rdi_testZ(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
   if (!view || !change(windowOf(view)->depthTest, on)) return 0;
-  if (!(view->asked & paint::Overlay)) view->drawContext.passKind = on ? PassKind::None : PassKind::Overlay;
+  if (!(view->asked & paint::Overlay)) view->drawContext.passKind = on ? PassKind::None : PassKind::AtOnce;
   applyDepthSwitches(*view);
   return 1;
 }

@@ -99,7 +99,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
       if (cutEdges) area(true, false);
     };
     const uint32_t kind = context.passKind;
-    const bool atOnce = kind == PassKind::None || kind == PassKind::Soft || kind == PassKind::Overlay;
+    const bool atOnce = kind == PassKind::None || kind == PassKind::Soft || kind == PassKind::AtOnce;
     if (atOnce && !facesTheEye(context, normal)) {
       drawOver(context, lines, fill);
       return;

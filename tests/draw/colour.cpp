@@ -236,6 +236,15 @@ TEST_F(Colour, partsOfAnElementFindTheirPass) {
               (std::vector{c.lineNow, c.fillNow, c.textNow, c.outlineNow, c.answer}))
         << c.what;
   }
+  // Marks of what covers lines need these in their turn, though they come after the lights; texts lie on top.
+  context.deferredPass = 0, context.lineOrder = LineOrder::Marked;
+  for (const uint32_t line : {red, red | clear}) {
+    colours(line, blue);
+    EXPECT_EQ(context.choosePasses(), 1);
+    EXPECT_EQ(context.pass.line, line == red);
+    EXPECT_EQ(context.pass.text, 0);
+  }
+  context.lineOrder = LineOrder::AsDrawn;
   // In wireframe display the outline follows the line, so a whole element can wait.
   context.deferredPass = 0;
   state.wireframeDisplay = 1;
@@ -243,7 +252,7 @@ TEST_F(Colour, partsOfAnElementFindTheirPass) {
   EXPECT_EQ(context.choosePasses(), -2);
   EXPECT_EQ(context.pass.visibleEdges, 1);
   // Overlay drawing takes everything as it comes.
-  context.passKind = PassKind::Overlay;
+  context.passKind = PassKind::AtOnce;
   EXPECT_EQ(context.choosePasses(), 1);
 }
 
@@ -253,7 +262,7 @@ TEST_F(Colour, whatCastsShadows) {
     void setShadowOption(bool on) override { closes = on; }
   } fx;
   context.fx = &fx;
-  context.shadowPass = ShadowPass::Volume, context.passKind = PassKind::Overlay;
+  context.shadowPass = ShadowPass::Volume, context.passKind = PassKind::AtOnce;
   RenderMaterial material;
   symbology.renderMaterial = &material;
   struct Case {

@@ -66,7 +66,7 @@ struct Case {
   Answer area, line, text;
 };
 
-const auto sort = [](Painter& p) { p.view.order = ListOrder::Sorted, p.context.passKind = PassKind::Overlay; };
+const auto sort = [](Painter& p) { p.view.order = ListOrder::Sorted; };
 const auto castShadows = [](Painter& p) { p.context.shadowPass = ShadowPass::Ambient; };
 const Case cases[] = {
     {"a list by depth", [](Painter&) {}, Waits, Waits, Waits},

@@ -126,7 +126,7 @@ TEST_P(Sinks, PaintWhatIsSound) {
   KelvorSink software;
   DeviceSink hardware;
   kelvor.context.softTarget = &*kelvor.kelvor, kelvor.context.deviceGlib = device_.get();
-  kelvor.state.wireframeDisplay = true, kelvor.context.passKind = PassKind::Overlay;  // all keeps its order
+  kelvor.state.wireframeDisplay = true, kelvor.context.overlayLevel = 1;  // all keeps its order
   for (const bool transforms : {false, true}) {
     begin();
     const auto& [name, drawCase, width, style] = std::get<0>(GetParam());

@@ -25,7 +25,7 @@ class Drawing : public Painter {
   // In the order of the draws, unless lines may wait for what comes behind them.
   explicit Drawing(unsigned seed, bool settles, bool linesWait = false)
       : Painter(300, 260), random_(seed), settles_(settles) {
-    context.passKind = linesWait ? PassKind::None : PassKind::Overlay;
+    context.overlayLevel = !linesWait;
     light_.kind = LightKind::Directional, light_.viewDirection = {0.3f, 0, -0.9f}, std::fill_n(light_.colour, 3, 1.0f);
     lamp_.kind = LightKind::Point, lamp_.viewPosition = {100, 100, 50}, std::fill_n(lamp_.colour, 3, 0.6f);
     light_.next = &lamp_;

@@ -98,7 +98,7 @@ TEST(Colours, EveryKindOfPixel) {
        [](Scene& s) { s.useTexel(255, 128), s.useLight(1, 1, 1), s.face(); }, 255},
       {"half transparent texel, lit, in the order of a list", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
        [](Scene& s) {
-         s.context.passKind = PassKind::Overlay;
+         s.context.passKind = PassKind::AtOnce;
          s.useTexel(255, 128), s.useLight(1, 1, 1), s.face();
        }},
       {"added texel", pixel(128, 200, 100, 50), pixel(128, 255, 198, 170),
