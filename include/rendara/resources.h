@@ -62,7 +62,8 @@ RD_API int32_t rd_matSymbExt(RDView* view, uint32_t index, uint32_t line_color, 
 /* Makes the current symbology a single colour for lines and fills, which lights and their shadows leave as it is, and
    returns its handle. */
 RD_API intptr_t rd_matSymbLight(RDView* view, uint32_t color);
-/* Takes a symbology back: things look as in a view that never had one. */
+/* With index 0 things look again as in a view that never had a symbology. With another one the parts of elements that
+   have this index are left out from their next assignment on; an element without any other part loses its place. */
 RD_API int32_t rd_matSymbNull(RDView* view, uint32_t index);
 /* Sets the current symbology, index 0, or an entry of the table. */
 RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t index);
