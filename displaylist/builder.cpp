@@ -14,8 +14,8 @@ namespace {
 
 // What of a record belongs to its symbology; the rest names the element and stays.
 struct Contents {
-  static constexpr uint16_t flagMask =
-      ElementFlag::OwnSymbology | ElementFlag::Highlighted | ElementFlag::HasIcon | ElementFlag::HasImage;
+  static constexpr uint16_t flagMask = ElementFlag::Open | ElementFlag::OwnSymbology | ElementFlag::Highlighted |
+                                       ElementFlag::HasIcon | ElementFlag::HasImage;
   uint16_t flags = 0;
   SymbologyKey symbologyKey = 0;
   const MatSymb* matSymb = nullptr;
@@ -79,7 +79,10 @@ void replaceEmptyHead(ElementRecord* head, ElementRecord* by) {
 // added to it, that is when `reopened` is still the newest of its geometry.
 void orderRecords(ElementRecord* head, const RDGeom* reopened) {
   if (!head->next) return;
+  size_t count = 0;
+  for (const ElementRecord* record = head; record; record = record->next) ++count;
   std::vector<ElementRecord*> order;
+  order.reserve(count);
   for (ElementRecord& record : records(head)) order.push_back(&record);
   const auto untouched = std::find_if(order.begin(), order.end(),
                                       [=](const ElementRecord* r) { return reopened && r->geometry == reopened; });
@@ -114,6 +117,13 @@ void putSolidsFirst(ElementRecord& record, const std::unordered_set<const RDGeom
     *endOfOthers = std::exchange(*endOfSolids, others);
   }
   record.geometry = solids;
+}
+
+// What the head holds may get more from now on.
+void openHead(ElementRecord* head) {
+  if (head->isOpen()) return;
+  head->flags |= ElementFlag::Open;
+  if (head->geometry) head->builder->known.insert(head->geometry);
 }
 
 RDGeom::Finish finishOf(ElementRecord* chain) {
@@ -192,7 +202,7 @@ int32_t endElement(ElementRecord* head) {
   for (ElementRecord& record : records(head)) {
     record.origin = head->builder->origin;
     record.originSet = head->builder->originSet;
-    record.flags &= ~ElementFlag::Open;
+    if (!record.isOpen()) continue;
     if (!++record.changes) forgetClipVisibility();  // a count that comes round tells nothing any more
     for (RDGeom* g = record.geometry; g && !record.hasAreas && !known.contains(g); g = g->next)
       record.hasAreas = hasAreas(*g);
@@ -204,8 +214,10 @@ int32_t endElement(ElementRecord* head) {
   }
   if (finish) finish(head);
   orderRecords(head, reopened);
-  if (!head->is2d())
-    for (ElementRecord& record : records(head)) putSolidsFirst(record, known);
+  for (ElementRecord& record : records(head)) {
+    if (record.isOpen() && !head->is2d()) putSolidsFirst(record, known);
+    record.flags &= ~ElementFlag::Open;
+  }
   changeGroupsOf(head);
   return 1;
 }
@@ -219,41 +231,50 @@ void expandElement(ElementRecord* head, const double* transform) {
   head->builder->expanded = true;
   head->builder->reopened = head->geometry;
   head->builder->setPlacement(transform);
-  for (ElementRecord& record : records(head)) {
-    record.flags |= ElementFlag::Open;
-    if (record.geometry) head->builder->known.insert(record.geometry);
-  }
+  openHead(head);
   changeGroupsOf(head);
   // As when it was built, the newest symbology first, but the head's is the one that grows.
   for (ElementRecord* rest = std::exchange(head->next, nullptr); rest;) {
     ElementRecord* record = std::exchange(rest, rest->next);
     record->next = std::exchange(head->next, record);
-    head->builder->behindHead[record->symbologyKey] = record;
   }
 }
 
 ElementRecord* recordOf(ElementRecord* head, SymbologyKey key) {
   if (head->symbologyKey == key) return head;
-  const auto& others = head->builder->behindHead;
-  const auto found = others.find(key);
-  return found == others.end() ? nullptr : found->second;
+  auto& others = head->builder->behindHead;
+  constexpr uint32_t few = 8;  // many hosts reopen an element for one of its parts
+  if (!others && ++head->builder->searches < few) {
+    ElementRecord* record = head->next;
+    while (record && record->symbologyKey != key) record = record->next;
+    return record;
+  }
+  if (!others) {
+    others.emplace();
+    for (ElementRecord* record = head->next; record; record = record->next) (*others)[record->symbologyKey] = record;
+  }
+  const auto found = others->find(key);
+  return found == others->end() ? nullptr : found->second;
 }
 
 void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own) {
   OpenElementState* builder = builderOf(head);
   if (!builder || builder->construct.isOpen()) return;
   if (head->symbologyKey != key) {
-    auto& others = builder->behindHead;
     const bool isKept = head->geometry;  // a symbology that got nothing is replaced
     const SymbologyKey last = head->symbologyKey;
-    if (ElementRecord* earlier = recordOf(head, key)) {
+    ElementRecord* const earlier = recordOf(head, key);
+    if (earlier) {
       isKept ? exchangeContents(head, earlier) : replaceEmptyHead(head, earlier);
-      others.erase(key);
-      if (isKept) others[last] = earlier;
     } else {
-      if (isKept) startRun(head), others[last] = head->next;
+      if (isKept) startRun(head);
       head->flags = (head->flags & ~ElementFlag::OwnSymbology) | (own ? ElementFlag::OwnSymbology : 0);
     }
+    if (auto& others = builder->behindHead) {
+      others->erase(key);
+      if (isKept) (*others)[last] = earlier ? earlier : head->next;
+    }
+    openHead(head);
   }
   head->symbologyKey = key;
   head->matSymb = symbology;

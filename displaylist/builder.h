@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <iterator>
 #include <memory>
+#include <optional>
 #include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
@@ -56,8 +57,10 @@ struct OpenElementState {
   Cache* cache = nullptr;
   ElementRecord* head = nullptr;
   const RDGeom* reopened = nullptr;         // the newest geometry that the head had when a closed element was expanded
-  std::unordered_set<const RDGeom*> known;  // the same of all records; what lies behind it is in order
-  std::unordered_map<SymbologyKey, ElementRecord*> behindHead;  // the other records by their symbology
+  std::unordered_set<const RDGeom*> known;  // the same of all open records; what lies behind it is in order
+  // The other records by their symbology, once they were searched a few times.
+  std::optional<std::unordered_map<SymbologyKey, ElementRecord*>> behindHead;
+  uint32_t searches = 0;
 
   RDGeom::Finish finish = nullptr;  // of what was added, for when it is closed
 

@@ -191,8 +191,7 @@ ElementRecord* RDCache::newElementRecord(uint32_t id) {
 ElementRecord* RDCache::newSubElementRecord(ElementRecord& head) {
   std::lock_guard guard(lock_);
   ElementRecord* record = takeRecord(head.id);
-  record->flags =
-      (head.flags & (ElementFlag::Open | ElementFlag::TwoD | ElementFlag::WireMode)) | ElementFlag::SubElement;
+  record->flags = (head.flags & (ElementFlag::TwoD | ElementFlag::WireMode)) | ElementFlag::SubElement;
   record->origin = head.origin;
   record->head = &head;
   return record;

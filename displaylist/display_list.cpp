@@ -190,8 +190,12 @@ void exchangeRecords(ElementRecord* a, ElementRecord* b, bool capturesAlone) {
   };
   forEachDisplayList([&](DisplayList& list) {
     if (flags & ElementFlag::ListedApart || capturesAlone) list.forgetParts();
-    if (flags & ElementFlag::ListedApart) return list.forEachEntry(exchange);
-    if (capturesAlone || !list.exchangeParts(a, b)) list.forEachOf(a->id, exchange);
+    if (flags & ElementFlag::ListedApart) return list.changeAllGroups(), list.forEachEntry(exchange);
+    if (capturesAlone || !list.exchangeParts(a, b))
+      list.forEachOf(a->id, [&](DisplayEntry& entry) {
+        if (entry.record == a || entry.record == b) list.changeGroupOf(entry);
+        exchange(entry);
+      });
     if (flags & ElementFlag::Held) list.forEachInPaints(a->id, exchange);
   });
 }

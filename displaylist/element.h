@@ -15,7 +15,7 @@ using SymbologyKey = std::uintptr_t;
 
 namespace ElementFlag {
 enum : uint16_t {
-  Open = 0x1,
+  Open = 0x1,  // of the head while the element is open, and of the records that may have got something since
   TwoD = 0x2,
   SubElement = 0x4,
   OwnSymbology = 0x8,  // given with rd_setElemMatSymb

@@ -487,8 +487,8 @@ bool EntrySlots::removePart(const ElementRecord& record) {
 bool EntrySlots::exchangeParts(ElementRecord* a, ElementRecord* b) {
   if (!knowsParts(a->id)) return false;
   DisplayEntry *const ofA = entryOf(a), *const ofB = entryOf(b);
-  if (ofA) ofA->show(b);
-  if (ofB) ofB->show(a);
+  if (ofA) changeGroupOf(*ofA), ofA->show(b);
+  if (ofB) changeGroupOf(*ofB), ofB->show(a);
   parts_.exchange(a, b);
   return true;
 }

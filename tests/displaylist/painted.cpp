@@ -147,6 +147,23 @@ TEST(Painted, AReopenedElementKeepsItsLooks) {
   EXPECT_EQ(s.at(28, 5), seenGreen);
 }
 
+TEST(Painted, AnyPartOfAnOpenElementMayGrow) {
+  Scene s;
+  RDElement* const e = rd_beginElement(s.cache, 1, nullptr);
+  const auto add = [&](uintptr_t key, double x) {
+    const double corners[] = {x, 0, 0, x + 10, 0, 0, x + 10, 10, 0, x, 10, 0};
+    rd_setSubElemMatSymb(e, key, rd_defineMatSymb(red, red, 1, 0));
+    rd_addShape(e, 4, corners, 1);
+  };
+  for (uintptr_t key = 1; key <= 300; ++key) add(key, 1000);
+  rd_endElement(e);
+  rd_assignElementToView(s.view, e, 0);
+  rd_expandElement(e, nullptr);
+  EXPECT_EQ(s.paint().count(seenRed), 0u);
+  add(150, 0);
+  EXPECT_EQ(s.paint().count(seenRed), 100u);
+}
+
 TEST(Painted, AnElementThatIsEditedInPlaceStaysThere) {
   Scene s;
   RDElement* const below = s.square(red, 0, 0, 30);
