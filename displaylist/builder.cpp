@@ -126,13 +126,6 @@ void openHead(ElementRecord* head) {
   if (head->geometry) head->builder->known.insert(head->geometry);
 }
 
-RDGeom::Finish finishOf(ElementRecord* chain) {
-  for (const ElementRecord& record : records(chain))
-    for (const RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
-      if (const RDGeom::Finish finish = geometry->finishTogether()) return finish;
-  return nullptr;
-}
-
 }  // namespace
 
 void dropNewestGeometry() {
@@ -197,7 +190,6 @@ int32_t endElement(ElementRecord* head) {
   for (const ElementRecord& record : records(head)) stays |= record.geometry != nullptr;
   const RDGeom* const reopened = head->builder->reopened;
   const std::unordered_set<const RDGeom*> known = std::move(head->builder->known);
-  const RDGeom::Finish finish = head->builder->finish;
   if (!head->geometry && head->next) replaceEmptyHead(head, head->next);
   for (ElementRecord& record : records(head)) {
     record.origin = head->builder->origin;
@@ -212,7 +204,6 @@ int32_t endElement(ElementRecord* head) {
     cache->deleteElement(head);
     return 0;
   }
-  if (finish) finish(head);
   orderRecords(head, reopened);
   for (ElementRecord& record : records(head)) {
     if (record.isOpen() && !head->is2d()) putSolidsFirst(record, known);
@@ -336,11 +327,8 @@ void deleteSubElement(ElementRecord* head, SymbologyKey key) {
   ElementRecord* const removed = std::exchange(before->next, before->next->next);
   if (known) parts.remove(key, before->next ? std::optional(before->next->symbologyKey) : std::nullopt);
   removed->next = nullptr;
-  const RDGeom::Finish finish = finishOf(removed);
+  head->facesChanged = true;
   cache->deleteRecords(removed);
-  if (!finish) return;
-  finish(head);
-  changeGroupsOf(head);
 }
 
 Mat3d quaternionToAxes(const double* q) {

@@ -62,8 +62,6 @@ struct OpenElementState {
   std::optional<std::unordered_map<SymbologyKey, ElementRecord*>> behindHead;
   uint32_t searches = 0;
 
-  RDGeom::Finish finish = nullptr;  // of what was added, for when it is closed
-
   OpenConstruct construct;
   std::shared_ptr<RegionTessellator> tessellator;  // has the pieces of the construct, and is kept for later elements
   std::shared_ptr<OpenSurface> openSurface;

@@ -62,10 +62,11 @@ struct RangeRecord {
 
 // One symbology of an element. The head record is the handle that the host has.
 struct RDElement : RangeRecord {
-  uint16_t changes : 13 = 0;       // counts what a range test may depend on
-  uint16_t originSet : 1 = false;  // by a point: an empty text has none
-  uint16_t captured : 1 = false;   // entries of captures may refer to it
-  uint16_t hasAreas : 1 = false;   // it may hide what lies behind it; known once it is closed
+  uint16_t changes : 12 = 0;          // counts what a range test may depend on
+  uint16_t facesChanged : 1 = false;  // of a head: its meshes have not shared out their edges since
+  uint16_t originSet : 1 = false;     // by a point: an empty text has none
+  uint16_t captured : 1 = false;      // entries of captures may refer to it
+  uint16_t hasAreas : 1 = false;      // it may hide what lies behind it; known once it is closed
   SymbologyKey symbologyKey = 0;
   const MatSymb* matSymb = nullptr;
   ElementRecord* next = nullptr;  // of the same element

@@ -98,9 +98,6 @@ struct RDGeom {
   virtual void visitTextures(FunctionRef<void(const TextureRecord*)>) const {}
   // The fonts that its glyphs lie in, or null.
   virtual const GlyphStore* fonts() const { return nullptr; }
-  // What the geometries of an element do together whenever some of them are new or gone; null: nothing.
-  using Finish = void (*)(ElementRecord* head);
-  virtual Finish finishTogether() const { return nullptr; }
   // A copy in another cache's pool; null when this kind is not copied.
   virtual RDGeom* clone(GenericPool&) const { return nullptr; }
   // Frees the arrays and the object itself.

@@ -233,6 +233,6 @@ void addFaceStrips(OpenElementState& element, const FaceStrips& given) {
     if (mesh->texCoords) mesh->computeTexelScale(mesh->texCoords->at);
     buildAdjacency(*mesh, pool, &own, {.openEdges = true, .boundaries = strip.leavesEdgesOut});
     if (old) replace(element.head, *old, mesh, pool);
-    element.finish = finishMeshElement;
+    element.head->facesChanged = true;
   }
 }

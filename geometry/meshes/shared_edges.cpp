@@ -1,6 +1,7 @@
 #include "geometry/meshes/shared_edges.h"
 
 #include <algorithm>
+#include <new>
 
 #include "base/edge_hash.h"
 #include "displaylist/cache.h"
@@ -52,23 +53,17 @@ uint16_t takeDrawn(const TriFace& mesh, TriFaceGroup& group, DrawnEdges& drawn) 
   return kept;
 }
 
-}  // namespace
-
-TriFace* faceStripMesh(RDGeom* geometry) {
-  GeomByType as;
-  return geometry->classify(as) == GeomCode::TriFace && as.triFace->flags & TriFace::FaceStrips ? as.triFace : nullptr;
-}
-
-void finishMeshElement(ElementRecord* head) {
+void shareAnew(ElementRecord& head) {
   BuildMemory memory;
   std::pmr::vector<TriFace*> meshes(&memory);
-  for (ElementRecord& record : records(head))
+  for (ElementRecord& record : records(&head))
     for (RDGeom* g = record.geometry; g; g = g->next)
       if (TriFace* mesh = faceStripMesh(g)) meshes.push_back(mesh);
   std::ranges::for_each(meshes, [](TriFace* mesh) { forget(*mesh); });
   if (meshes.size() < 2) return;
+  std::ranges::reverse(meshes);  // an edge is that of the face that is painted last
 
-  GenericPool& pool = head->cache->geometryPool;
+  GenericPool& pool = head.cache->geometryPool;
   DrawnEdges drawn(&memory);
   std::pmr::vector<TriFaceGroup> groups(&memory);
   for (TriFace* mesh : meshes) {
@@ -93,4 +88,20 @@ void finishMeshElement(ElementRecord* head) {
     mesh->groupCount = uint32_t(groups.size());
     mesh->flags |= TriFace::SomeDisabled;
   }
+}
+
+}  // namespace
+
+TriFace* faceStripMesh(RDGeom* geometry) {
+  GeomByType as;
+  return geometry->classify(as) == GeomCode::TriFace && as.triFace->flags & TriFace::FaceStrips ? as.triFace : nullptr;
+}
+
+// Without memory it is tried again the next time.
+void shareEdges(ElementRecord& head) {
+  if (!head.facesChanged) return;
+  try {
+    shareAnew(head);
+    head.facesChanged = false;
+  } catch (const std::bad_alloc&) {}
 }

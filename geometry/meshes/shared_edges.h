@@ -7,5 +7,5 @@
 // The geometry as a mesh of face strips, or null.
 TriFace* faceStripMesh(RDGeom* geometry);
 
-// For an element that is about to be closed, also one that was closed before.
-void finishMeshElement(ElementRecord* head);
+// Call it before they are drawn: it has something to do when some of them are new or gone.
+void shareEdges(ElementRecord& head);

@@ -76,6 +76,7 @@ struct TexelLengths {
 }  // namespace
 
 void TriFace::draw(RDDrawContext& context) {
+  if (flags & FaceStrips && context.element) shareEdges(*context.element->handle());
   if (groupCount == 0 || (box && isPartBeside(box[0], box[1], context))) return;
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
@@ -147,8 +148,6 @@ void TriFace::gatherEdges() {
     flags &= ~uint32_t(EdgesLater);
   } catch (const std::bad_alloc&) {}
 }
-
-RDGeom::Finish TriFace::finishTogether() const { return flags & FaceStrips ? finishMeshElement : nullptr; }
 
 void TriFace::releaseStorage(GenericPool& pool) {
   releaseArrays(pool);

@@ -55,7 +55,6 @@ struct TriFace : RDGeom {
   PointArray path() const override { return {vertexCount, positions}; }
   void visitTextures(FunctionRef<void(const TextureRecord*)> visit) const override { visit(texture); }
   bool isFilled() const override { return flags & FillsInWireframe; }
-  Finish finishTogether() const override;
   void releaseStorage(GenericPool& pool) override;
   // All but the object itself.
   void releaseArrays(GenericPool& pool);

@@ -2,6 +2,7 @@
 
 #include "displaylist/element.h"
 #include "draw/tri_face_adjacency.h"
+#include "geometry/meshes/shared_edges.h"
 #include "geometry/meshes/tri_face.h"
 #include "tests/display/definition.h"
 #include "tests/geometry/meshes/strip_input.h"
@@ -19,7 +20,9 @@ const std::vector<double> cube = {30, 20, 0,   90,  30, 10,  80, 90,  20,  20, 8
 const std::vector<std::vector<int32_t>> faces = {{0, 1, 2, 3}, {7, 6, 5, 4}, {0, 4, 5, 1},
                                                  {1, 5, 6, 2}, {2, 6, 7, 3}, {3, 7, 4, 0}};
 
+// As they are painted.
 std::vector<TriFace*> meshesOf(RDElement* e) {
+  shareEdges(*e);
   std::vector<TriFace*> meshes;
   for (ElementRecord& record : records(e))
     for (RDGeom* g = record.geometry; g; g = g->next)
