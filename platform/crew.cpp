@@ -6,9 +6,7 @@
 #include <cstddef>
 #include <exception>
 #include <new>
-#include <thread>
 #include <utility>
-#include <vector>
 
 #include "base/signals_blocked.h"
 #include "base/wait.h"
@@ -22,18 +20,17 @@ struct Crew::Threads {
   static constexpr int closed = 1 << 30;
 
   const pid_t process = getpid();  // a forked child has none of them
-  std::vector<std::thread> all;
+  int count = 0;                   // without the caller
   std::atomic<int> next = 0;
   std::atomic<int> round = 0;        // rises with each job
   std::atomic<int> inside = closed;  // the threads that came to help; while it is closed, they go again
   Job* job = nullptr;                // changes while it is closed and nobody is inside
 
   Threads() {
-    const auto cores = std::min(usableCores(), unsigned(most));
+    const int cores = int(std::min(usableCores(), unsigned(most)));
     const SignalsBlocked here;
     try {
-      all.reserve(cores - 1);
-      while (all.size() + 1 < cores) all.emplace_back([this, number = int(all.size()) + 1] { help(number); });
+      for (; count + 1 < cores; ++count) startThread([this, number = count + 1] { help(number); });
     } catch (const std::exception&) {  // those that did start are enough
     }
   }
@@ -61,7 +58,7 @@ Crew& Crew::ofProcess() {
 bool Crew::present() {
   if (!job_ && usableCores() == 1) return false;  // who is at work stays until that is done
   if (!threads_ || threads_->process != getpid()) job_ = nullptr, threads_ = new (std::nothrow) Threads;
-  return threads_ && !threads_->all.empty();
+  return threads_ && threads_->count > 0;
 }
 
 void Crew::start(Job& job) {

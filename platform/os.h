@@ -1,8 +1,9 @@
-// Clocks, events, the host's functions, the cores at hand, and memory for 32-bit addresses.
+// Clocks, events, the host's functions, threads and the cores at hand, and memory for 32-bit addresses.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory_resource>
 
 // Clock ticks of 100 ns.
@@ -37,6 +38,8 @@ Signature* findHostFunction(const char* module, const char* name) {
 
 // How many cores the calling thread and those it starts may run on; at least 1.
 unsigned usableCores();
+// Starts a thread that nobody waits for. Throws what std::thread does when there can be none.
+void startThread(std::function<void()> work);
 
 // In bytes, as far as the process can use it.
 size_t installedMemory();

@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <new>
 #include <thread>
+#include <utility>
 
 #include "base/decimal_points.h"
 #include "base/lasting.h"
@@ -51,6 +52,8 @@ unsigned usableCores() {
   if (sched_getaffinity(0, sizeof cores, &cores) == 0) return unsigned(std::max(CPU_COUNT(&cores), 1));
   return std::max(std::thread::hardware_concurrency(), 1u);  // more than the set can name
 }
+
+void startThread(std::function<void()> work) { std::thread(std::move(work)).detach(); }
 
 size_t installedMemory() {
   static const size_t bytes = size_t(sysconf(_SC_PHYS_PAGES)) * size_t(sysconf(_SC_PAGESIZE));

@@ -4,6 +4,7 @@
 
 #include <locale.h>
 #include <malloc.h>
+#include <process.h>
 #include <windows.h>
 
 #include <algorithm>
@@ -11,9 +12,12 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <new>
 #include <span>
+#include <system_error>
+#include <utility>
 
 #include "base/decimal_points.h"
 #include "base/signals_blocked.h"
@@ -66,6 +70,24 @@ unsigned usableCores() {
     cores = unsigned(std::popcount(mine));
   }
   return std::max(cores, 1u);
+}
+
+using Work = std::function<void()>;
+
+static unsigned __stdcall runThread(void* work) {
+  (*std::unique_ptr<Work>(static_cast<Work*>(work)))();
+  return 0;
+}
+// The stack of a std::thread takes as many addresses as the program wants for its own: where that is 64 MB, the threads
+// of one picture took a quarter of all that a process of 32 bits has.
+void startThread(Work work) {
+  constexpr unsigned stack = 1 << 20;
+  auto kept = std::make_unique<Work>(std::move(work));
+  const uintptr_t thread =
+      _beginthreadex(nullptr, stack, runThread, kept.get(), STACK_SIZE_PARAM_IS_A_RESERVATION, nullptr);
+  if (!thread) throw std::system_error(EAGAIN, std::generic_category());
+  kept.release();  // it is the thread's
+  CloseHandle(reinterpret_cast<HANDLE>(thread));
 }
 
 static MEMORYSTATUSEX memoryStatus() {

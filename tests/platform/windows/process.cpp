@@ -74,6 +74,15 @@ TEST(Cores, AreThoseOfTheProcess) {
   EXPECT_EQ(usableCores(), 1u);
 }
 
+// Also where the program, as this one, has more for its own.
+TEST(Thread, HasAStackOfOneMegabyte) {
+  ULONG_PTR low = 0, high = 0;
+  Event measured;
+  startThread([&] { GetCurrentThreadStackLimits(&low, &high), measured.set(); });
+  ASSERT_TRUE(measured.wait(60'000));
+  EXPECT_EQ(high - low, ULONG_PTR(1) << 20);
+}
+
 #ifndef _WIN64
 // As Direct3D 9 does for its hosts.
 TEST(Floats, HaveAllDigitsWhereTheHostAsksForFew) {
