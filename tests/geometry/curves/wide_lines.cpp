@@ -643,11 +643,12 @@ TEST(WideLines, LieOnTheirGroundHoweverFlatOneLooksAlongIt) {
 TEST(WideLines, LieOnTheirGroundWhenTheyBeginBeforeTheView) {
   const double eye[] = {0, -100, 20}, ahead[] = {0, 1, -0.2}, up[] = {0, 0, 1},
                ground[] = {-300, -300, 0, 300, -300, 0, 300, 300, 0, -300, 300, 0}, lane[] = {0, -110, 0, 10, 40, 0};
-  BoundView bound(200, 150);
+  BoundView bound(400, 300);
   rd_defineCamera(bound.view, eye, ahead, up, -60, 60, -45, 45, 10, 300, 100, 0);
   bound.element(rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, ground, 1); });
   bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 10, 10, 0, 0, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, lane); });
-  EXPECT_GT(bound.paint().count(0), 500u);
+  rd_viewSmooth(bound.view, 0, 32);
+  EXPECT_GT(bound.paint().count(0), 2600u);
 }
 
 // What comes last leads away from a place that is covered again and again, over a bridge that spans it.
