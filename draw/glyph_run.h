@@ -20,8 +20,8 @@ struct LineMiddle {
   float above = 0;              // from such a distance on it lies over itself; in perspective a part of that to the eye
   float nearest = 0;            // the depth at which it is so wide, if it is seen thinner behind that
   bool perspective = false;
-  bool isEven = false;  // it lies in the plane of the area, which tells depths as well
-  size_t hidden = 0;    // so many of the last ends are those of segments beside which nothing shows
+  bool isEven = false;             // it lies in the plane of the area, which tells depths as well
+  std::span<const uint8_t> shown;  // 0 for each segment beside which nothing shows; empty: all is seen
 };
 
 // The area of a glyph, in units of the character's size.

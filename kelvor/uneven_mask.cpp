@@ -242,10 +242,6 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
     for (Block& block : blocks_) block.known = false;
     wide.perspective = false, wide.above = INFINITY;  // tips of joints belong to what they are the closest to
   }
-  if (middle.hidden) {
-    const auto hidden = int(ownerOf(segments - middle.hidden / 2, Start));
-    forEachFour(m, [&](size_t at, Ints) { ownersAt(at) &= __m128i(Ints(ownersAt(at)) < hidden); });
-  }
   // The same pixels get a plane whatever part of a line is painted: rounding leaves lines with one middle in order.
   const ClipRect whole{m.left, m.top, m.left + m.width, m.top + m.height};
   for (int y = m.top & -tile; y < whole.bottom; y += tile)
@@ -264,7 +260,9 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
     return {std::max(covered.from - first, 0), std::min(covered.end - first, width)};
   };
   const auto take = [&](uint32_t owner, int from) {
-    const Vec3f* const ends = &middle.ends[2 * size_t((owner - 1) / 3)];
+    const size_t segment = (owner - 1) / 3;
+    const bool isShown = middle.shown.empty() || middle.shown[segment];
+    const Vec3f* const ends = &middle.ends[2 * segment];
     const Place place = Place((owner - 1) % 3 + 1);
     const ClipRect own = boxAround(ends[place == End], ends[place != Start], middle.reach + 1, m);
     const int bottom = std::clamp(own.bottom, from + 1, box.bottom);
@@ -284,7 +282,7 @@ void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, in
         std::memcpy(to + x, &bytes, 4);
       }
     }
-    paintPlane(middle, owner, {rows, left, top, tile, tile, m.z, m.dzdx, m.dzdy}, part);
+    if (isShown) paintPlane(middle, owner, {rows, left, top, tile, tile, m.z, m.dzdx, m.dzdy}, part);
   };
   for (int y = box.top; y < box.bottom; ++y) {
     const Mask::Columns covered = coveredIn(y);

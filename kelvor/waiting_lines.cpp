@@ -194,29 +194,28 @@ void WaitingLines::paint(PartsOfLine parts, Place place, uint32_t& look, Paintin
     if (shows(part)) paintPart(line, part, startOf(part));
 }
 
-// Each pixel is seen if the closest place on the middle is.
+// Each pixel is seen if the closest place on the middle is. Which one that is depends on their order at times: it stays
+// the same, so that each pixel is painted with one of the parts.
 void WaitingLines::paintStroke(PartsOfLine parts, Place place, uint32_t look, Painting& painting) {
   const LateLines::Line& line = lines.lines[parts[0].line];
   const std::span<const Vec3f> at = lines.of(line);
-  std::vector<Vec3f>& ends = places_;
-  ends.clear();
-  const auto add = [&](bool shown) {
-    for (const LineParts::Part& part : parts) {
-      if ((part.place == place) != shown) continue;
-      for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
-        const auto [a, b] = lines.endsOf(line, i);
-        if (a == b && at[i] != at[i + 1]) continue;  // a step between two segments
-        const float from = i == part.from.segment ? part.from.share : 0, to = i == part.to.segment ? part.to.share : 1;
-        ends.insert(ends.end(), {a + (b - a) * from, to == 1 ? b : a + (b - a) * to});
-      }
+  places_.clear(), shown_.clear();
+  for (const LineParts::Part& part : parts)
+    for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
+      const auto [a, b] = lines.endsOf(line, i);
+      if (a == b && at[i] != at[i + 1]) continue;  // a step between two segments
+      const float from = i == part.from.segment ? part.from.share : 0, to = i == part.to.segment ? part.to.share : 1;
+      places_.insert(places_.end(), {a + (b - a) * from, to == 1 ? b : a + (b - a) * to});
+      shown_.push_back(part.place == place);
     }
-    return ends.size();
-  };
-  const size_t shown = add(true);
-  if (!shown) return;
+  const auto has = [this](uint8_t shown) { return std::ranges::find(shown_, shown) != shown_.end(); };
+  if (!has(1)) return;
   GlyphItem stroke = lines.strokes.of(parts[0].line);
-  stroke.middle.hidden = add(false) - shown, stroke.middle.ends = ends;
-  if (stroke.middle.isEven && !stroke.middle.hidden) stroke.middle = {};
+  stroke.middle.ends = places_;
+  if (has(0))
+    stroke.middle.shown = shown_;
+  else if (stroke.middle.isEven)
+    stroke.middle = {};
   painting.paint(lines.looks[look], stroke);
 }
 

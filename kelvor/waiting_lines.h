@@ -64,6 +64,7 @@ class WaitingLines {
   LineDepths depths_, paintedDepths_;
   std::vector<SegmentPart> segmentParts_, nextParts_;  // that show, of a segment and of the next one
   std::vector<Vec3f> places_, colours_;
+  std::vector<uint8_t> shown_;  // of the segments between places
   std::vector<SegmentEnds> ends_;
 };
 

@@ -453,7 +453,7 @@ void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   if (level_ != 0) shape.hull = pieces.points;
   const ViewDefinition& view = context_.renderState->def;
   const float above = view.perspective ? width_ / view.distance : width_;
-  shape.middle = {pieces.middle, width_ / 2 * mostPixels() + 1, above, nearest_, view.perspective, isEven_};
+  shape.middle = {pieces.middle, width_ / 2 * mostPixels() + 1, above, nearest_, view.perspective, isEven_, {}};
   const GlyphShape* const shapes[] = {&shape};
   context_.fx->glyphs({shapes, {&origin, 1}, {&x, 1}, {&y, 1}});
 }

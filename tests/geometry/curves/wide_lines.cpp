@@ -594,6 +594,26 @@ TEST(WideLines, StayBelowWhatLayBetweenOnceTheirUpperPartIsCutAway) {
   EXPECT_EQ(picture.at(100, 119 - 60), 0xFF0000u);
 }
 
+// A coil runs along behind itself.
+TEST(WideLines, AreWholeInDisplaysWithEdges) {
+  const double eye[] = {0, -400, 0}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1}, mark[] = {-5, 0, 85, 5, 0, 85};
+  std::vector<Vec3d> coil;
+  for (int i = 0; i <= 400; ++i) {
+    const double turn = i * 0.025 * M_PI;
+    coil.push_back({60 * std::cos(turn), 60 * std::sin(turn), i * 0.4 - 80});
+  }
+  rd_defineLineFinishes(21, 4, 4, 2);
+  BoundView bound(210, 210);
+  rd_defineCamera(bound.view, eye, ahead, up, -90, 90, -90, 90, 10, 1500, 200, 1);
+  bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 24, 2, 1, 21, 0),
+                [&](RDElement* e) { rd_addLineStrip(e, int(coil.size()), &coil[0].x); });
+  bound.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, mark); });
+  size_t paper[2];
+  for (const bool edges : {false, true})
+    rd_viewSmooth(bound.view, 0, 32 | edges), paper[edges] = bound.paint().count(0xFFFFFF);
+  EXPECT_EQ(paper[1], paper[0]);
+}
+
 // A pipe around a pillar, seen at its own height: its front has all of its width, wherever that of the view is
 // measured.
 TEST(WideLines, PassBeforeTheirOtherSideInPerspective) {
