@@ -22,6 +22,7 @@ struct LineMiddle {
   bool perspective = false;
   bool isEven = false;             // it lies in the plane of the area, which tells depths as well
   std::span<const uint8_t> shown;  // 0 for each segment beside which nothing shows; empty: all is seen
+  std::span<const float> widths;   // at each end, as a part of the greatest; empty: the same everywhere
 };
 
 // The area of a glyph, in units of the character's size.

@@ -394,13 +394,14 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, const std::shared_ptr<cons
   std::byte* const item = add(kept, ItemKind::Glyph, 0, sizeof given, top, end,
                               glyphWork + kept->pixelCost * float(end - top) * float(width));
   GlyphItem g = given;
-  g.loops.points = {}, g.loops.ends = {}, g.middle.ends = {}, g.middle.shown = {};
+  g.loops.points = {}, g.loops.ends = {}, g.middle.ends = {}, g.middle.shown = {}, g.middle.widths = {};
   const AtExit write([&] { std::memcpy(item, &g, sizeof g); });  // without memory for its loops it shows nothing
   DrawnItems& items = taking();
   const auto copy = [&]<class T>(std::span<const T> from, std::span<const T>& to) {
     to = {items.store.copy(from.data(), from.size()), from.size()};
   };
   copy(given.middle.ends, g.middle.ends), copy(given.middle.shown, g.middle.shown);
+  copy(given.middle.widths, g.middle.widths);
   if (loops.use_count())
     items.keep(loops), g.loops = given.loops;
   else

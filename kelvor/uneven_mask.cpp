@@ -31,12 +31,15 @@ float perSquare(const Vec3f& way) {
 struct SegmentReach {
   float pixels, above, sinks, perDepth;
   bool perspective;
-  SegmentReach(const LineMiddle& middle, const Vec3f& way)
+  float width = 1, widens = 0;
+  SegmentReach(const LineMiddle& middle, size_t segment, const Vec3f& way)
       : pixels(middle.reach),
         above(middle.above),
         sinks(std::abs(way.z) * std::min(std::sqrt(perSquare(way)) * middle.reach, 1.0f)),
         perDepth(middle.nearest > 0 ? 1 / middle.nearest : 0),
-        perspective(middle.perspective) {}
+        perspective(middle.perspective) {
+    if (!middle.widths.empty()) width = middle.widths[2 * segment], widens = middle.widths[2 * segment + 1] - width;
+  }
 
   // How wide the line is seen there, as a part of its greatest width.
   template <class T>
@@ -44,8 +47,8 @@ struct SegmentReach {
     return perDepth > 0 ? z * perDepth : T{} + 1;
   }
   template <class T>
-  T toSides(T z) const {
-    return 1 + (pixels - 1) * size(z);
+  T toSides(T z, T along) const {
+    return 1 + (pixels - 1) * size(z) * (width + widens * along);
   }
   // What the line passes over lies so much deeper: by more than it is wide, and than the segment itself sinks within
   // that, for there the next one goes on.
@@ -71,7 +74,7 @@ bool passesBy(const LineMiddle& middle, size_t segment, Vec2f place, float radiu
   const float away = std::max(std::sqrt(dx * dx + dy * dy) * 0.999f - radius, 0.0f);
   const float rounding = 1e-6f * (std::abs(a.z) + std::abs(way.z) + middle.above);
   const float highest = a.z + std::max(on(t - turn) * way.z, on(t + turn) * way.z) + rounding;
-  const float below = SegmentReach(middle, way).below(highest);
+  const float below = SegmentReach(middle, segment, way).below(highest);
   return highest < lowest - below || (away * away >= farthest && highest <= lowest + below);
 }
 
@@ -136,7 +139,7 @@ UnevenMask::Block UnevenMask::measure(const Mask& m) {
 bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segment) {
   const float reach = middle.reach;
   const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
-  const SegmentReach own(middle, way);
+  const SegmentReach own(middle, segment, way);
   const float perLength2 = perSquare(way);
   // Where no other segment goes on, nothing but a round end lies behind this one: that gets what is the closest, later.
   const size_t n = middle.ends.size();
@@ -175,7 +178,7 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
       float* const depths = &depths_[row + size_t(x)];
       uint32_t* const owners = &owners_[row + size_t(x)];
       const Packed closest = _mm_load_ps(distances), depth = _mm_load_ps(depths);
-      const Packed beside = own.toSides(z), below = own.below(z);
+      const Packed beside = own.toSides(z, on), below = own.below(z);
       const Ints closer = (distance <= beside * beside) & (t >= least) & (t <= most) & (z >= depth - below) &
                           ((distance < closest) | (z > depth + below));
       if (!_mm_movemask_ps(Packed(closer))) continue;
@@ -240,7 +243,8 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
       _mm_store_ps(&depths_[at], owned ? endless : _mm_load_ps(&depths_[at]));
     });
     for (Block& block : blocks_) block.known = false;
-    wide.perspective = false, wide.above = INFINITY;  // tips of joints belong to what they are the closest to
+    // Tips of joints belong to what they are the closest to.
+    wide.perspective = false, wide.above = INFINITY, wide.widths = {};
   }
   // The same pixels get a plane whatever part of a line is painted: rounding leaves lines with one middle in order.
   const ClipRect whole{m.left, m.top, m.left + m.width, m.top + m.height};

@@ -211,7 +211,7 @@ void WaitingLines::paintStroke(PartsOfLine parts, Place place, uint32_t look, Pa
   const auto has = [this](uint8_t shown) { return std::ranges::find(shown_, shown) != shown_.end(); };
   if (!has(1)) return;
   GlyphItem stroke = lines.strokes.of(parts[0].line);
-  stroke.middle.ends = places_;
+  stroke.middle.ends = places_, stroke.middle.widths = {};
   if (has(0))
     stroke.middle.shown = shown_;
   else if (stroke.middle.isEven)

@@ -27,6 +27,10 @@ struct AreaShape final : GlyphShape {
   AreaShape(const Loops& loops, Vec2f from, Vec2f to) : GlyphShape(loops) { low = from, high = to; }
 };
 
+SoftArea::MiddleEnd mix(const SoftArea::MiddleEnd& a, const SoftArea::MiddleEnd& b, float t) {
+  return {mix(static_cast<const Vec3f&>(a), b, t), a.width + (b.width - a.width) * t};
+}
+
 // The height of a plot's viewport is a whole number of pixels, which need not be square then.
 Vec2f pixelsOf(const RDRenderState& view) {
   return {float(view.viewport.w) / (view.def.xMax - view.def.xMin),
@@ -182,7 +186,7 @@ void SoftArea::cutMiddle() {
   const float near = context_.renderState->def.near;
   size_t n = 0;
   for (size_t i = 0; i < middle_.size(); i += 2) {
-    Vec3f a = middle_[i], b = middle_[i + 1];
+    MiddleEnd a = middle_[i], b = middle_[i + 1];
     const float da = -a.z - near, db = -b.z - near;
     if (!(da >= 0 || db >= 0)) continue;
     if (!(da >= 0)) a = mix(b, a, db / (db - da));
@@ -194,11 +198,12 @@ void SoftArea::cutMiddle() {
 }
 
 void SoftArea::clipMiddle(float width, bool inSpace) {
-  std::pmr::vector<Vec3f> kept(middle_.get_allocator());
+  std::pmr::vector<MiddleEnd> kept(middle_.get_allocator());
   for (size_t i = 0; i < middle_.size(); i += 2) {
-    const Vec3f a = middle_[i], b = middle_[i + 1];
+    const MiddleEnd a = middle_[i], b = middle_[i + 1];
     const float beside = inSpace ? width : width / std::min(growth(a), growth(b));
-    FloatBox box = floatBounds({2, &middle_[i]});
+    FloatBox box{a, a};
+    box.add(b);
     const Vec3f around{beside, beside, beside};
     box.min = box.min - around, box.max = box.max + around;
     context_.displayContext->forEachVisible(box, [&](std::span<const ClipPlane* const> planes) {
@@ -402,11 +407,11 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
   for (const float side : {-1.0f, 1.0f}) {
     Pieces part{{std::pmr::vector<Vec2f>(pieces.points.get_allocator()),
                  std::pmr::vector<uint32_t>(pieces.points.get_allocator())},
-                std::pmr::vector<Vec3f>(pieces.points.get_allocator())};
+                std::pmr::vector<MiddleEnd>(pieces.points.get_allocator())};
     // Tips of joints reach farther than the line is wide.
     const float least = at * side - 2 * width_ * mostPixels() - 2;
     for (size_t i = 0; i < pieces.middle.size(); i += 2) {
-      const Vec3f &a = pieces.middle[i], &b = pieces.middle[i + 1];
+      const MiddleEnd &a = pieces.middle[i], &b = pieces.middle[i + 1];
       const float from = inPixels(a, points_[0])[k] * side, to = inPixels(b, points_[0])[k] * side;
       if (std::max(from, to) >= least) part.middle.insert(part.middle.end(), {a, b});
     }
@@ -453,7 +458,11 @@ void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   if (level_ != 0) shape.hull = pieces.points;
   const ViewDefinition& view = context_.renderState->def;
   const float above = view.perspective ? width_ / view.distance : width_;
-  shape.middle = {pieces.middle, width_ / 2 * mostPixels() + 1, above, nearest_, view.perspective, isEven_, {}};
+  const std::pmr::vector<Vec3f> ends(pieces.middle.begin(), pieces.middle.end(), pieces.middle.get_allocator());
+  std::pmr::vector<float> widths(pieces.middle.get_allocator());
+  if (std::ranges::any_of(pieces.middle, [](const MiddleEnd& end) { return end.width != 1; }))
+    for (const MiddleEnd& end : pieces.middle) widths.push_back(end.width);
+  shape.middle = {ends, width_ / 2 * mostPixels() + 1, above, nearest_, view.perspective, isEven_, {}, widths};
   const GlyphShape* const shapes[] = {&shape};
   context_.fx->glyphs({shapes, {&origin, 1}, {&x, 1}, {&y, 1}});
 }

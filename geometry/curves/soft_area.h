@@ -15,6 +15,9 @@ struct RDDrawContext;
 
 class SoftArea {
  public:
+  struct MiddleEnd : Vec3f {
+    float width = 1;  // of the line there, as a part of its greatest
+  };
   // Takes its memory there, and gives it back.
   SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory);
   // Whether the view has smooth lines, and what draws them fills areas.
@@ -29,13 +32,13 @@ class SoftArea {
   // Whether its middle tells later which parts of it are seen: that wants the whole line.
   bool waits() const;
   // A segment of the line, which tells how deep the pieces around it lie.
-  void addMiddle(const Vec3f& a, const Vec3f& b) { middle_.insert(middle_.end(), {a, b}); }
+  void addMiddle(const MiddleEnd& a, const MiddleEnd& b) { middle_.insert(middle_.end(), {a, b}); }
   // All that was added, and forgets it: a ribbon that faces there, so wide in space or else on the picture.
   void draw(float width, bool inSpace, const Vec3f& eye);
 
  private:
   struct Pieces : GlyphShape::Loops {  // in pixels
-    std::pmr::vector<Vec3f> middle;    // as in a GlyphShape
+    std::pmr::vector<MiddleEnd> middle;
   };
   // How the pixels lie to the polygons, and where the view does.
   struct Raster {
@@ -71,7 +74,8 @@ class SoftArea {
   void drawShape(Pieces& pieces, Vec2f low, Vec2f high) const;
 
   RDDrawContext& context_;
-  std::pmr::vector<Vec3f> points_, middle_;
+  std::pmr::vector<Vec3f> points_;
+  std::pmr::vector<MiddleEnd> middle_;
   std::pmr::vector<uint32_t> ends_;
   Vec2f slope_;  // of the depth
   float width_ = 0;

@@ -158,8 +158,11 @@ bool StrokeOutput::dashes(std::span<const StrokeVertex> piece) {
 // Gaps are no part of it: what is seen through them may lie deeper.
 void StrokeOutput::middle(const StrokeVertex& a, const StrokeVertex& b) {
   if (!soft_) return;
+  const auto end = [&](const StrokeVertex& v) -> SoftArea::MiddleEnd {
+    return {inView(v.p), style_.tapered ? std::min(v.v / style_.maxHalfWidth, 1.0f) : 1};
+  };
   const auto add = [&](float from, float to) {
-    soft_->addMiddle(inView(mix(a.p, b.p, from)), inView(to == 1 ? b.p : mix(a.p, b.p, to)));
+    soft_->addMiddle(end(mix(a, b, from)), end(to == 1 ? b : mix(a, b, to)));
   };
   constexpr float most = 64;  // periods that are worth it
   const float first = a.u / a.q, last = b.u / b.q;
