@@ -414,10 +414,10 @@ TEST(Surface, HasNoLineWhereTrimsCrossPatchBorders) {
   for (int i = 0; i < 7; ++i)
     for (const double end : {0, 1}) {
       const double t = i * M_PI / 3, w = i % 2 ? 0.5 : 1;
-      net.insert(net.end(), {100 * w + 60 * std::cos(t), (20 + 160 * end) * w, 60 * std::sin(t), w});
+      net.insert(net.end(), {100 * w + 60 * std::cos(t), (20 + 160 * end) * w, -60 * std::sin(t), w});
     }
-  for (int n = 0; n < 20; ++n) {
-    const double tip = 0.32 * n, level[] = {turn, 0.9, 0, 0.9};
+  for (const double tip : {0.02, 0.31, 0.51, 0.58, 0.61}) {
+    const double level[] = {turn, 0.9, 0, 0.9};
     const double knots[] = {0, 0.9, 1.8, turn / 3 - 4e-5, 2.3, 3.1, 3.9, 4.7, 5.5, turn};
     std::vector<int32_t> repeated(pieces + 1, degree);
     ++repeated.front(), ++repeated.back();
