@@ -21,13 +21,14 @@ constexpr PlaneBasis parameters{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
 constexpr float same = 1e-5f;     // places on a patch's border that are one
 constexpr float nothing = 1e-6f;  // the distance of a vertex from a side that it lies on
 
+float laidOnBorder(float t, float near) { return std::fabs(t) < near ? 0 : std::fabs(t - 1) < near ? 1 : t; }
+
 // The part of a patch, from 0 to 1 over it.
 struct Window {
   Vec2f low, high;
   Vec3f map(Vec3f p) const {
     const Vec3f q = mapFreely(p);
-    const auto laid = [](float t) { return std::fabs(t) < same ? 0 : std::fabs(t - 1) < same ? 1 : t; };
-    return {laid(q.x), laid(q.y), 0};
+    return {laidOnBorder(q.x, same), laidOnBorder(q.y, same), 0};
   }
   std::vector<Vec3f> map(const ContourRecord& piece) const {
     std::vector<Vec3f> points(piece.points, piece.points + piece.count);
@@ -61,9 +62,11 @@ class Mesh {
  public:
   Mesh(PatchTrimDraft& draft, std::pmr::memory_resource* memory) : draft_(draft), vertices_(memory), edges_(memory) {}
 
+  // The grid of the region may have moved it a little off the border.
   uint32_t vertex(Vec3f p) {
-    const auto [found, isNew] = vertices_.try_emplace({p.x, p.y}, uint32_t(draft_.vertices.size()));
-    if (isNew) draft_.vertices.push_back({p.x, p.y});
+    const Vec2f at{laidOnBorder(p.x, nothing), laidOnBorder(p.y, nothing)};
+    const auto [found, isNew] = vertices_.try_emplace({at.x, at.y}, uint32_t(draft_.vertices.size()));
+    if (isNew) draft_.vertices.push_back(at);
     return found->second;
   }
   uint32_t edge(uint32_t a, uint32_t b) {

@@ -416,9 +416,12 @@ TEST(Surface, HasNoLineWhereTrimsCrossPatchBorders) {
       const double t = i * M_PI / 3, w = i % 2 ? 0.5 : 1;
       net.insert(net.end(), {100 * w + 60 * std::cos(t), (20 + 160 * end) * w, -60 * std::sin(t), w});
     }
-  for (const double tip : {0.02, 0.31, 0.51, 0.58, 0.61}) {
+  const struct {
+    double gap, tip;
+  } cases[] = {{4e-5, 0.02}, {4e-5, 0.31}, {4e-5, 0.51}, {2e-5, 3.5}, {2e-5, 3.85}, {2e-5, 4.1}};
+  for (const auto& [gap, tip] : cases) {
     const double level[] = {turn, 0.9, 0, 0.9};
-    const double knots[] = {0, 0.9, 1.8, turn / 3 - 4e-5, 2.3, 3.1, 3.9, 4.7, 5.5, turn};
+    const double knots[] = {0, 0.9, 1.8, turn / 3 - gap, 2.3, 3.1, 3.9, 4.7, 5.5, turn};
     std::vector<int32_t> repeated(pieces + 1, degree);
     ++repeated.front(), ++repeated.back();
     std::vector<Vec2d> lower;
