@@ -109,8 +109,10 @@ class SilhouetteFinder {
     return twin;
   }
 
+  // In views along an axis contours run through corners, where rounding would turn the normals of one face to the eye
+  // and those of its neighbour away, so that neither had it: all are turned by a hair.
   float facing(const Vec3f& position, const Vec3f& normal) const {
-    return surfaceFacing(position, normal, perspective_);
+    return surfaceFacing(position, normal, perspective_) + 1e-4f * (perspective_ ? std::fabs(position.z) : 1);
   }
   bool isBehind(const FaceCorner& a) const { return facing(*a.position, *a.normal) < 0; }
   struct Turn;

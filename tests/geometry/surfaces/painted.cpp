@@ -448,6 +448,43 @@ TEST(Surface, HasNoLineWhereTrimsCrossPatchBorders) {
   }
 }
 
+// In views along an axis the contour of a round surface runs along its patches: of each a hair may seem to be behind.
+TEST(Surface, HasItsWholeContourFromInFront) {
+  const double turn = 2 * M_PI, around[] = {0, turn / 4, turn / 2, 3 * turn / 4, turn}, along[] = {0, 1};
+  const int32_t times[] = {3, 2, 2, 2, 3}, ends[] = {4, 4}, once[] = {3, 3};
+  const double low[] = {0, 0.15, turn / 2, 0.25, turn, 0.15}, high[] = {turn, 0.85, turn / 2, 0.95, 0, 0.85};
+  const double up[] = {0, 0, 1};
+  for (const Vec3d ahead : {Vec3d{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}})
+    for (const double waist : {14, 24, 28}) {
+      BoundView view(200, 150);
+      const Vec3d eye = ahead * -400.0;
+      rd_defineCamera(view.view, &eye.x, &ahead.x, up, -100, 100, -75, 75, 1, 800, 400, 0);
+      rd_viewRasterHLine(view.view, 0, 0);
+      std::vector<double> net;
+      for (int i = 0; i < 9; ++i)
+        for (int j = 0; j < 4; ++j) {
+          const double t = i * M_PI / 4, w = i % 2 ? M_SQRT1_2 : 1, radius = j == 2 ? waist : 40 + 2 * j;
+          net.insert(net.end(), {radius * std::cos(t), radius * std::sin(t), (40 * j - 60) * w, w});
+        }
+      view.element(rd_defineMatSymb(line, line, 1, 0), [&](RDElement* e) {
+        rd_beginBSplineSurface(e);
+        rd_addBSplineMesh(e, 2, 3, 9, 4, 1, net.data(), 5, 2, times, ends, around, along, 0, 0, 1, 0);
+        rd_addBSplineTrimCurve(e, 0, 1, 0, 2, 3, 0, low, 2, once, along, nullptr);
+        rd_addBSplineTrimCurve(e, 0, 2, 0, 2, 3, 0, high, 2, once, along, nullptr);
+        rd_endBSplineSurface(e);
+      });
+      const Picture picture = view.paint();
+      int missing = 0;
+      for (int y = 55; y < 95; ++y)
+        for (const int side : {0, 101}) {
+          bool inked = false;
+          for (int x = side; x < side + 99; ++x) inked |= picture.at(x, y) != 0xFFFFFF;
+          missing += !inked;
+        }
+      EXPECT_EQ(missing, 0) << ahead.x << ' ' << ahead.y << ", waist " << waist;
+    }
+}
+
 double facesOf(RDElement* e, BoundView& view) {
   RecordingFx fx;
   RDDrawContext& context = view.view->drawContext;
