@@ -59,7 +59,8 @@ void PassState::decideTurn(Drawn what) {
 }
 
 bool PassState::cutsOut() const {
-  const bool byDepth = context_->passKind == PassKind::None || context_->passKind == PassKind::Soft;
+  const uint32_t pass = context_->passKind;
+  const bool byDepth = pass == PassKind::None || pass == PassKind::Soft || pass == PassKind::RecordTexture;
   return byDepth && look_.alphaMode == 1 && look_.texture->cutsOut() && look_.alpha >= 1;
 }
 

@@ -86,16 +86,15 @@ TEST(Colours, EveryKindOfPixel) {
        [](Scene& s) {
          s.setColor(0, 0, 0, 0.5f), s.face({2, 1, 0.5f});
        }},
-      {"opaque, texel, lit with a highlight", pixel(9, 9, 9, 9), pixel(128, 192, 128, 64),
+      {"opaque, texel, lit with a highlight", pixel(9, 9, 9, 9), pixel(255, 192, 128, 64),
        [](Scene& s) {
          s.useTexel(128, 128), s.kelvor->look().blends = false;
          s.useLight(1, 0.5f, 0, 0.25f), s.face();
-       },
-       255},
+       }},
       {"half transparent texel", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
        [](Scene& s) { s.useTexel(255, 128), s.face(); }},
-      {"half transparent texel, lit: cut out", pixel(255, 100, 100, 100), pixel(128, 255, 255, 255),
-       [](Scene& s) { s.useTexel(255, 128), s.useLight(1, 1, 1), s.face(); }, 255},
+      {"half transparent texel, lit: cut out", pixel(255, 100, 100, 100), pixel(255, 255, 255, 255),
+       [](Scene& s) { s.useTexel(255, 128), s.useLight(1, 1, 1), s.face(); }},
       {"half transparent texel, lit, in the order of a list", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
        [](Scene& s) {
          s.context.passKind = PassKind::AtOnce;

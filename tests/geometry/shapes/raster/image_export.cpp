@@ -412,6 +412,32 @@ TEST(ImageExport, ATexturedAreaIsWholeAroundTheSymbolOnIt) {
   EXPECT_EQ(painted.count(0xFF), symbol.size());
 }
 
+// Soft ones would keep the paper where a tree of two pictures has one behind the other.
+TEST(ImageExport, TreesHaveSharpEdgesInTheLight) {
+  Page page;
+  rd_viewSmooth(page.view, 0, 4 | 8);
+  std::vector<uint32_t> tree(8 * 8);
+  for (int i = 0; i < 64; ++i) tree[i] = i % 8 / 2 % 3 && i / 16 % 3 ? 0xFF208020 : 0x00208020;
+  rd_defineTexture(2, nullptr, 8, 8, 1, 7, tree.data());
+  page.element(rd_defineMatSymbExt(0, white, 1, 0, 0, 0, 0, 0, 2), [](RDElement* e) {
+    const double corners[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
+  page.bind();
+  static int opaque, soft;
+  opaque = soft = 0;
+  exportPage(page, 0,
+             [](const double*, const double*, int32_t x, int32_t y, int32_t w, int32_t h, uint32_t, const void* rows,
+                double, int32_t) {
+               for (int i = 0; i < w * h; ++i) {
+                 const uint32_t alpha = static_cast<const uint32_t*>(rows)[(y + i / w) * 64 + x + i % w] >> 24;
+                 opaque += alpha == 255, soft += alpha && alpha < 255;
+               }
+             });
+  EXPECT_GT(opaque, 200);
+  EXPECT_EQ(soft, 0);
+}
+
 // And the image is whole wherever the border of the page lies between its tiles.
 TEST(ImageExport, ATowerRisesOutOfAnImageInTiles) {
   constexpr int texels = 2000, tile = 64, level = 2, columns = 3;
