@@ -284,9 +284,9 @@ RD_API int32_t rd_haveLights(RDView* view);
 
 /* Images of light, three floats a pixel, without a view. */
 
-/* Writes pixels 0xAARRGGBB; alpha and background may be null. With alpha, which the colours are multiplied by, the
-   image is blended over the background, or over what `out` holds. The exposure is a power of two: 1 is twice as
-   bright. */
+/* Writes pixels 0xAARRGGBB; alpha and background may be null, and without alpha AA is 0. With alpha, which the colours
+   are multiplied by, the image is blended over the background, or over what `out` holds. The exposure is a power of
+   two: 1 is twice as bright. */
 RD_API void rd_toneMapImage(float exposure, int32_t width, int32_t height, const float* rgb, const float* alpha,
                             const float* background, uint32_t* out);
 /* How bright an image is, as rd_setLuminanceValues takes it. */

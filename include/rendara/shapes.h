@@ -36,9 +36,9 @@ RD_API void rdi_displayTriStrip(RDView* view, const double* range, int32_t count
 /* rd_addTriStrip2d, drawn at once into an open frame, at this depth. */
 RD_API void rdi_displayTriStrip2d(RDView* view, const double* range, int32_t count, const double* points, double depth);
 
-/* The outlines of what can be seen of a texture with alpha, as pairs from 0 to 1, v from its first row on. A flag is 1
-   where an outline begins; each ends with its first point. Returns the number of points, also without arrays; 0 when
-   there are none, or more than the capacity. */
+/* The outlines of what can be seen of a texture with colours and alpha, as pairs from 0 to 1, v from its first row on.
+   A flag is 1 where an outline begins; each ends with its first point. Returns the number of points, also without
+   arrays; 0 when there are none, as for format 5, or more than the capacity. */
 RD_API int32_t rd_getAlphaOutlines(uint32_t texture_id, int32_t capacity, float* points, uint8_t* flags);
 
 #endif
