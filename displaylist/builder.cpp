@@ -205,6 +205,7 @@ int32_t endElement(ElementRecord* head) {
     return 0;
   }
   orderRecords(head, reopened);
+  head->facesChanged = true;  // another one may be painted last, or be blank
   for (ElementRecord& record : records(head)) {
     if (record.isOpen() && !head->is2d()) putSolidsFirst(record, known);
     record.flags &= ~ElementFlag::Open;

@@ -78,6 +78,22 @@ TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeleted) {
   }
 }
 
+TEST(FaceStrips, KeepTheirEdgesWhenANeighbourBecomesBlank) {
+  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
+  for (const uintptr_t face : {5, 7, 10}) {
+    BoundView view(120, 120);
+    RDElement* e = view.element(symbology(), [&](RDElement* open) { strips.add(open); });
+    ASSERT_EQ(drawnPairs(meshesOf(e)).first, 12u);
+    rd_expandElement(e, nullptr);
+    rd_setSubElemMatSymb(e, face, rd_defineBlankMatSymb(0));
+    rd_endElement(e);
+    auto meshes = meshesOf(e);
+    ASSERT_EQ(e->symbologyKey, face);  // painted first
+    meshes.erase(meshes.begin());
+    EXPECT_EQ(drawnPairs(meshes).first, 12u) << face;
+  }
+}
+
 TEST(FaceStrips, LookLikeAPlainMesh) {
   const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
   std::vector<int32_t> indices;
