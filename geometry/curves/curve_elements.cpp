@@ -86,10 +86,8 @@ RDGeom* drawLines(RDDrawContext& context, Wire& first, Point* StoredPoints::*poi
 void Wire::draw(RDDrawContext& context) {
   if (isPartBeside(points.first(count), context) || !context.passNow(context.pass.line)) return;
   if (count < 3 || !context.subPixel || context.fx->wanted().paths) {
-    // A wide line that comes back to its start has a joint there, not two blunt ends.
     const PointArray all = points.first(count);
-    const bool closes = context.lineMethod == LineMethod::BackEnd && count > 3 && all[0] == all[count - 1];
-    return drawPolyline(context, all, closes ? uint32_t(LineFlag::Outline) : 0);
+    return drawPolyline(context, all, joinWordOf(context, all));
   }
   // Below a pixel three points show all there is.
   points.first(count).visit([&](const auto* p) {

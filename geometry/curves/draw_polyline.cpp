@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/display_context.h"
+#include "displaylist/element.h"
 #include "draw/rdfx.h"
 #include "draw/thinning.h"
 #include "geometry/curves/clip_polyline.h"
@@ -93,6 +94,20 @@ bool drawDot(RDDrawContext& context, const PointArray& points) {
 }
 
 }  // namespace
+
+bool comesBack(const RDDrawContext& context, const PointArray& points) {
+  if (points.size() < 4) return false;
+  const ElementRecord* element = context.element;
+  const Vec3f extent = element ? (element->rangeMax - element->rangeMin) * 1e-6f : Vec3f();
+  const Vec3f gap = to<float>(points[0] - points[points.size() - 1]);
+  return dot(gap, gap) <= dot(extent, extent);
+}
+
+// A wide line that comes back to its start has a joint there, not two blunt ends.
+uint32_t joinWordOf(const RDDrawContext& context, const PointArray& wholeLine) {
+  const bool closes = context.lineMethod == LineMethod::BackEnd && comesBack(context, wholeLine);
+  return closes ? uint32_t(LineFlag::Outline) : 0;
+}
 
 void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joinWord) {
   const size_t n = points.size();

@@ -9,8 +9,12 @@
 
 struct RDDrawContext;
 
+// Whether a line string of the element ends where it begins, but for rounding errors beside the extent of the element.
+bool comesBack(const RDDrawContext& context, const PointArray& points);
+
 // The join word is made of LineFlag: 0 for an open line, LineFlag::Outline for a closed one that repeats its first
 // point.
+uint32_t joinWordOf(const RDDrawContext& context, const PointArray& wholeLine);
 void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joinWord);
 // Of points in view coordinates.
 void drawCurvePolyline(RDDrawContext& context, size_t count, const Vec3f* xyz, uint32_t joinWord);

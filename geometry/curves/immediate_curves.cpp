@@ -72,18 +72,12 @@ bool isBreak(const P& p) {
   return p.x == DBL_MAX;
 }
 
-template <class P>
-bool isClosed(size_t n, const P* points) {
-  if (n <= 3 || isBreak(points[0]) || isBreak(points[n - 1])) return false;
-  const Vec3f seam = to<float>(PointArray::widened(points[0] - points[n - 1]));
-  return dot(seam, seam) < FLT_MIN;
-}
-
 // Draws the runs between the breaks. Those of a closed strip are pieces of one outline.
 template <class P>
 void drawStrip(RDDrawContext& context, size_t n, const P* points) {
   const P* const end = points + n;
-  const bool closed = isClosed(n, points), broken = std::find_if(points, end, isBreak<P>) != end;
+  const bool closed = !isBreak(points[0]) && !isBreak(points[n - 1]) && comesBack(context, {n, points});
+  const bool broken = std::find_if(points, end, isBreak<P>) != end;
   const JoinedLines joined(*context.fx, closed && broken && context.lineMethod != LineMethod::Stroker);
   for (const P* first = points; first < end;) {
     const P* last = std::find_if(first, end, isBreak<P>);

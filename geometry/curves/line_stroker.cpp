@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "displaylist/element.h"
 #include "draw/thinning.h"
 #include "geometry/curves/clip_polyline.h"
+#include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/point_buffer.h"
 #include "kernel/splines/bezier.h"
 #include "resources/material.h"
@@ -52,15 +52,6 @@ struct ChainSink {
 
 bool isTapered(const MatSymb& s) { return s.flags & symb::WorldWidth && s.startHalfWorldWidth != s.endHalfWorldWidth; }
 
-// Whether the ends fall together, beside the extent of the element if there is one.
-bool meets(const RDDrawContext& context, const PointArray& points) {
-  if (points.size() < 4) return false;
-  const ElementRecord* element = context.element;
-  const Vec3f extent = element ? (element->rangeMax - element->rangeMin) * 1e-6f : Vec3f();
-  const Vec3f gap = to<float>(points[0] - points[points.size() - 1]);
-  return dot(gap, gap) <= dot(extent, extent);
-}
-
 }  // namespace
 
 bool strokeNeedsDistances(const RDDrawContext& context) {
@@ -76,7 +67,7 @@ void strokeLineString(RDDrawContext& context, const PointArray& points) {
   points.visit([&](const auto* p) {
     std::transform(p, p + n, view.data(), thinning::ToView<std::remove_cvref_t<decltype(*p)>>(context.placement));
   });
-  strokeCurve(context, n, view.data(), meets(context, points) ? uint32_t(LineFlag::JoinStart) : 0);
+  strokeCurve(context, n, view.data(), comesBack(context, points) ? uint32_t(LineFlag::JoinStart) : 0);
 }
 
 void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {

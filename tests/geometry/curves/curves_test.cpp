@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <string>
 #include <vector>
 
 #include "base/vec.h"
@@ -470,18 +471,30 @@ TEST(Curves, LargeDiscsFillTheView) {
 }
 
 TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
-  const double square[] = {40, 40, 0, 160, 40, 0, 160, 160, 0, 40, 160, 0, 40, 40, 0};
+  const double end = 40 - 3e-14;  // as cos and sin of a whole turn leave it
+  const double square[] = {40, 40, 0, 160, 40, 0, 160, 160, 0, 40, 160, 0, 40, end, 0};
   rd_defineLineFinishes(1, 0, 2, M_PI);
   // In the units of the drawing, and in pixels.
   for (const RDMatSymb* symbology :
-       {rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 20, 20, 0, 1, 0), rd_defineMatSymb(0x0000C0, 0, 20, 0)}) {
-    BoundView view(width, height);
-    view.element(symbology, [&](RDElement* e) { rd_addLineStrip(e, 5, square); });
-    const Picture picture = view.paint();
-    for (const int x : {34, 165})
-      for (const int y : {34, 165}) EXPECT_EQ(picture.at(x, y), red) << x << ' ' << y;
-    EXPECT_EQ(picture.at(55, 55), paper);
-  }
+       {rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 20, 20, 0, 1, 0), rd_defineMatSymb(0x0000C0, 0, 20, 0)})
+    for (const std::string way : {"strip", "spline", "at once"}) {
+      BoundView view(width, height);
+      if (way == "at once") {
+        rdi_beginPaint(view.view, 9, nullptr, nullptr, 1);
+        rd_setViewMatSymb(view.view, symbology, 0);
+        rdi_displayLineStrip(view.view, nullptr, 5, square);
+        rdi_endPaint(view.view);
+      } else {
+        view.element(symbology, [&](RDElement* e) {
+          way == "strip" ? rd_addLineStrip(e, 5, square) : rd_addBSpline(e, 2, 2, 4, 0, square, nullptr, 0, nullptr);
+        });
+        view.paint();
+      }
+      const Picture picture = view.picture();
+      for (const int x : {34, 165})
+        for (const int y : {34, 165}) EXPECT_EQ(picture.at(x, y), red) << way << ' ' << x << ' ' << y;
+      EXPECT_EQ(picture.at(55, 55), paper);
+    }
 }
 
 // Its sides cross, so that it has two loops, of which the view cuts off most.
