@@ -34,10 +34,10 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
       meet(at.end.side[side], corner(a, a.out, side), p), meet(at.start.side[side], corner(c, c.in, side), p);
     }
     // On the outer side the same part of the pattern lies before and behind the turn. A dash that ends in it would come
-    // twice: there all belongs to what lies at the corner.
+    // twice: there all belongs to what lies at the corner, unless that is too short to be seen.
     const size_t outer = dot(a.direction, b.side) > 0 ? 0 : 1;
     StrokeVertex &before = at.end.side[outer], &behind = at.start.side[outer];
-    if (style_.fill == StrokeStyle::Fill::Dashes &&
+    if (style_.fill == StrokeStyle::Fill::Dashes && w * tip > (1 + cosine) * sight_.halfPixel2(b.p.z) &&
         style_.isGap(before.u / before.q) != style_.isGap(behind.u / behind.q)) {
       StrokeVertex peak = corner(b, b.in, outer);
       peak.p = before.p;
