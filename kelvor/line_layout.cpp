@@ -246,6 +246,14 @@ void LineLayout::thinOut() {
   }
   if (count > 1) --count;
   keep(all - 1, stripPlace(all - 1));
+  if (count == 3 && all > 4 && places_[0] == last) {  // a small ring does not lead there and back, with two blunt ends
+    const size_t quarters[] = {0, (all - 1) / 4, (all - 1) / 2, (all - 1) * 3 / 4, all - 1};
+    const auto areNear = [this](size_t a, size_t b) { return inOnePixel(stripPlace(a), stripPlace(b)); };
+    if (std::ranges::adjacent_find(quarters, areNear) == std::end(quarters)) {
+      count = 0;
+      for (const size_t v : quarters) keep(v, stripPlace(v));
+    }
+  }
   kept_.resize(count), places_.resize(count);
 }
 

@@ -117,6 +117,19 @@ TEST(Dashes, OfACircleLeaveNoCrackWhereItBegins) {
     for (int y = 95; y < 105; ++y) EXPECT_EQ(picture.at(x, y), 0u) << x << ' ' << y;
 }
 
+// A circle that a zoom makes smaller does not turn into a bar and back.
+TEST(WideLines, OfSmallCirclesAreRound) {
+  const double up[] = {0, 0, 1};
+  for (const double radius : {1.1, 1.2, 1.3, 1.4, 1.6}) {
+    const double centre[] = {50.3, 50.4, 0};
+    BoundView bound(100, 100);
+    bound.element(rd_defineMatSymb(0, 0, 9, 0), [&](RDElement* e) { rd_addCircle(e, centre, up, radius, 0); });
+    const Picture picture = bound.paint();
+    for (const int step : {-4, 4})
+      EXPECT_TRUE(picture.at(50 + step, 50) == 0 && picture.at(50, 50 + step) == 0) << radius << ' ' << step;
+  }
+}
+
 // In perspective, too, those with lengths in pixels lie on their line, wherever the view begins.
 TEST(Dashes, MoveWithTheirLine) {
   const double line[] = {-500, 20, 0, 900, 20, -200}, poles[] = {-300, 60, 0, 50, 90, -200, 100, 20, 150, 500, 60, 0},
