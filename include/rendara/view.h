@@ -321,8 +321,9 @@ typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t
    from its top left corner on the page to its bottom right one. The piece lies at (x, y) in `rows` of pixels
    0xAARRGGBB, as many as the device is wide; alpha is 0 where nothing was drawn, and no part of the colours. Unlike
    paths the corners need no move by half a pixel. The transparency, from 0 to 1, is that of the whole. `format` is how
-   many colours its texels can have, which rd_copyImageColorTable gives, or 0. Light falls on textured fills, with the
-   exposure of this view: one that rd_cloneView has made wants rd_setLuminanceExposure as its source. */
+   many colours its texels can have, which rd_copyImageColorTable gives, or 0. Light falls on textured fills, but no
+   shadow, with the exposure of this view: one that rd_cloneView has made wants rd_setLuminanceExposure as its
+   source. */
 typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
