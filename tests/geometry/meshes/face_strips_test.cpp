@@ -65,35 +65,31 @@ TEST(FaceStrips, DrawSharedEdgesOnceAndOutlinesWhole) {
   for (const ElementRecord& record : records(e)) EXPECT_EQ(std::count(seen, seen + 6, record.symbologyKey), 1);
 }
 
+TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeletedOrBecomesBlank) {
+  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
+  for (const bool blank : {false, true})
+    for (const uintptr_t face : {5, 7, 10}) {
+      BoundView view(120, 120);
+      RDElement* e = view.element(symbology(), [&](RDElement* open) { strips.add(open); });
+      ASSERT_EQ(drawnPairs(meshesOf(e)).first, 12u);
+      if (blank) {
+        rd_expandElement(e, nullptr);
+        rd_setSubElemMatSymb(e, face, rd_defineBlankMatSymb(0));
+        rd_endElement(e);
+      } else {
+        rd_deleteSubElement(e, face);
+      }
+      auto meshes = meshesOf(e);
+      if (blank) {
+        ASSERT_EQ(e->symbologyKey, face);  // painted first
+        meshes.erase(meshes.begin());
+      }
+      EXPECT_EQ(meshes.size(), 5u);
+      EXPECT_EQ(drawnPairs(meshes).first, 12u) << face << ' ' << blank;
+    }
+}
+
 // The picture of the same cube as a plain mesh, in every display and cut by a clip.
-TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeleted) {
-  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
-  for (const uintptr_t face : {5, 7, 10}) {
-    BoundView view(120, 120);
-    RDElement* e = view.element(symbology(), [&](RDElement* open) { strips.add(open); });
-    ASSERT_EQ(drawnPairs(meshesOf(e)).first, 12u);
-    rd_deleteSubElement(e, face);
-    EXPECT_EQ(meshesOf(e).size(), 5u);
-    EXPECT_EQ(drawnPairs(meshesOf(e)).first, 12u) << face;
-  }
-}
-
-TEST(FaceStrips, KeepTheirEdgesWhenANeighbourBecomesBlank) {
-  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
-  for (const uintptr_t face : {5, 7, 10}) {
-    BoundView view(120, 120);
-    RDElement* e = view.element(symbology(), [&](RDElement* open) { strips.add(open); });
-    ASSERT_EQ(drawnPairs(meshesOf(e)).first, 12u);
-    rd_expandElement(e, nullptr);
-    rd_setSubElemMatSymb(e, face, rd_defineBlankMatSymb(0));
-    rd_endElement(e);
-    auto meshes = meshesOf(e);
-    ASSERT_EQ(e->symbologyKey, face);  // painted first
-    meshes.erase(meshes.begin());
-    EXPECT_EQ(drawnPairs(meshes).first, 12u) << face;
-  }
-}
-
 TEST(FaceStrips, LookLikeAPlainMesh) {
   const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
   std::vector<int32_t> indices;
