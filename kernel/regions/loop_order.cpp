@@ -141,23 +141,36 @@ std::vector<NestedLoop> outlined(ContourList& list, const PlaneBasis& plane) {
   return loops;
 }
 
+// Along which they stand apart the most, each by its part of the whole.
+size_t sideOfLeastOverlap(std::span<const NestedLoop> loops) {
+  Vec2f low = loops[0].outline.low, high = loops[0].outline.high;
+  double sizes[2] = {};
+  for (const NestedLoop& loop : loops)
+    for (size_t k = 0; k < 2; ++k) {
+      low[k] = std::min(low[k], loop.outline.low[k]), high[k] = std::max(high[k], loop.outline.high[k]);
+      sizes[k] += loop.outline.high[k] - loop.outline.low[k];
+    }
+  return sizes[1] * (high.x - low.x) < sizes[0] * (high.y - low.y);
+}
+
 // With `crossing`, one that crosses another lies in that when its larger part does.
 void nest(std::span<NestedLoop> loops, bool crossing = false) {
   if (loops.size() < 2) return;
-  std::vector<NestedLoop*> fromLeft;
+  const size_t k = sideOfLeastOverlap(loops);
+  std::vector<NestedLoop*> ascending;
   float slack = 0;
   for (NestedLoop& loop : loops) {
     loop.outline.sortSides();
     slack = std::max(slack, 2 * loop.outline.slack());
-    fromLeft.push_back(&loop);
+    ascending.push_back(&loop);
   }
-  std::ranges::stable_sort(fromLeft, {}, [](const NestedLoop* loop) { return loop->outline.low.x; });
+  std::ranges::stable_sort(ascending, {}, [k](const NestedLoop* loop) { return loop->outline.low[k]; });
   std::vector<const NestedLoop*> open;  // that may hold the one that is looked at
-  auto next = fromLeft.begin();
-  for (NestedLoop* inner : fromLeft) {
-    const float left = inner->outline.low.x, end = crossing ? inner->outline.high.x : left;
-    while (next != fromLeft.end() && !((*next)->outline.low.x > end + slack)) open.push_back(*next++);
-    std::erase_if(open, [&](const NestedLoop* loop) { return loop->outline.high.x < left - slack; });
+  auto next = ascending.begin();
+  for (NestedLoop* inner : ascending) {
+    const float start = inner->outline.low[k], end = crossing ? inner->outline.high[k] : start;
+    while (next != ascending.end() && !((*next)->outline.low[k] > end + slack)) open.push_back(*next++);
+    std::erase_if(open, [&](const NestedLoop* loop) { return loop->outline.high[k] < start - slack; });
     for (const NestedLoop* outer : open) {
       const bool lies = inner != outer && (inner->outline.lies(outer->outline) ||
                                            (crossing && inner->outline.mostlyLies(outer->outline)));
