@@ -28,7 +28,8 @@ struct AreaShape final : GlyphShape {
 };
 
 SoftArea::MiddleEnd mix(const SoftArea::MiddleEnd& a, const SoftArea::MiddleEnd& b, float t) {
-  return {mix(static_cast<const Vec3f&>(a), b, t), a.width + (b.width - a.width) * t};
+  return {mix(static_cast<const Vec3f&>(a), b, t), a.width + (b.width - a.width) * t, a.u + (b.u - a.u) * t,
+          a.q + (b.q - a.q) * t};
 }
 
 // The height of a plot's viewport is a whole number of pixels, which need not be square then.
@@ -221,6 +222,31 @@ void SoftArea::clipMiddle(float width, bool inSpace) {
   if (!kept.empty()) middle_ = std::move(kept);
 }
 
+// They are no part of the middle: what is seen through them may lie deeper.
+void SoftArea::leaveGaps(const StrokeStyle& style) {
+  constexpr float most = 64;  // periods that are worth it
+  std::pmr::vector<MiddleEnd> dashes(middle_.get_allocator());
+  for (size_t i = 0; i < middle_.size(); i += 2) {
+    const MiddleEnd &a = middle_[i], &b = middle_[i + 1];
+    const auto add = [&](float from, float to) {
+      if (from < to) dashes.insert(dashes.end(), {mix(a, b, from), to == 1 ? b : mix(a, b, to)});
+    };
+    const auto reaches = [&](float period) {
+      const float before = period * a.q - a.u, behind = b.u - period * b.q;
+      return before > 0 ? behind > 0 ? before / (before + behind) : 1.0f : 0.0f;
+    };
+    const float first = a.u / a.q, last = b.u / b.q;
+    if (!(std::abs(first) < StrokeStyle::mostPeriods && last - first < most)) {
+      add(0, 1);
+      continue;
+    }
+    for (float period = std::floor(first); period < last; ++period)
+      for (size_t k = 0; k < style.dashCount; k += 2)
+        add(reaches(period + (k ? style.dashEnds[k - 1] : 0)), reaches(period + style.dashEnds[k]));
+  }
+  if (!dashes.empty()) middle_ = std::move(dashes);
+}
+
 // Steps too short for anyone to see how deep each lies become one.
 void SoftArea::joinSteps(float shortest) {
   size_t n = 2;
@@ -237,8 +263,9 @@ void SoftArea::joinSteps(float shortest) {
   middle_.resize(n);
 }
 
-void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
-  const bool perspective = context_.renderState->def.perspective;
+void SoftArea::draw(const StrokeStyle& style) {
+  const bool perspective = context_.renderState->def.perspective, inSpace = style.worldWidths;
+  float width = 2 * style.maxHalfWidth;
   if (perspective) cutMiddle();
   const AtExit forget([this] {
     points_.clear(), middle_.clear(), ends_.clear();
@@ -251,13 +278,16 @@ void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
     const Vec3f nearest = *std::ranges::max_element(middle_, {}, &Vec3f::z);
     nearest_ = nearest.z, width *= growth(nearest);
   }
-  isEven_ = findPlane(width, eye), level_ = 0;
+  isEven_ = findPlane(width, style.eye), level_ = 0;
   if (perspective) {
-    isEven_ = liesInPlane(eye);
+    isEven_ = liesInPlane(style.eye);
     if (!isEven_) level_ = 0;
     slope_ = {};
   }
-  if (!isEven_) joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
+  if (!isEven_) {
+    if (style.fill == StrokeStyle::Fill::Dashes && !waits()) leaveGaps(style);
+    joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
+  }
   Raster raster = findRaster();
   Vec3f& origin = raster.origin;
   if (!perspective) origin.z = middle_[0].z + dot(slope_, Vec2f{origin.x - middle_[0].x, origin.y - middle_[0].y});

@@ -10,13 +10,15 @@
 #include "base/vec.h"
 #include "draw/glyph_run.h"
 #include "geometry/curves/covered_pixels.h"
+#include "geometry/curves/stroke_style.h"
 
 struct RDDrawContext;
 
 class SoftArea {
  public:
   struct MiddleEnd : Vec3f {
-    float width = 1;  // of the line there, as a part of its greatest
+    float width = 1;     // of the line there, as a part of its greatest
+    float u = 0, q = 1;  // u / q counts the periods of its pattern
   };
   // Takes its memory there, and gives it back.
   SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory);
@@ -29,12 +31,10 @@ class SoftArea {
   void endPiece();
   // Whether a convex piece would change nothing.
   bool hides(std::span<const Vec3f> piece) const;
-  // Whether its middle tells later which parts of it are seen: that wants the whole line.
-  bool waits() const;
   // A segment of the line, which tells how deep the pieces around it lie.
   void addMiddle(const MiddleEnd& a, const MiddleEnd& b) { middle_.insert(middle_.end(), {a, b}); }
-  // All that was added, and forgets it: a ribbon that faces there, so wide in space or else on the picture.
-  void draw(float width, bool inSpace, const Vec3f& eye);
+  // All that was added, and forgets it.
+  void draw(const StrokeStyle& style);
 
  private:
   struct Pieces : GlyphShape::Loops {  // in pixels
@@ -61,10 +61,13 @@ class SoftArea {
   void keepPart(uint32_t first);
   void findCovered();
   std::span<const Vec2f> onCovered(std::span<const Vec3f> piece) const;
+  // Whether its middle tells later which parts of it are seen: that wants the whole line.
+  bool waits() const;
   void cutMiddle();  // in front of the eye
   // Leaves what lies in the clip of the element, or so close beside it that the area reaches in.
   void clipMiddle(float width, bool inSpace);
   bool findPlane(float width, const Vec3f& eye);  // of the middle
+  void leaveGaps(const StrokeStyle& style);
   void joinSteps(float shortest);
   void unfold(uint32_t first);
   static void leaveCovers(Pieces& pieces, Vec2f low, Vec2f high);

@@ -94,7 +94,7 @@ void StrokeOutput::flush() {
     for (size_t i = 0; i < batchSize; ++i) all[i] = uint16_t(i);
     return all;
   }();
-  if (soft_) soft_->draw(2 * style_.maxHalfWidth, style_.worldWidths, style_.eye);
+  if (soft_) soft_->draw(style_);
   if (count_ == 0) return;
   const bool textured = style_.fill == StrokeStyle::Fill::Texture;
   const Vec3f* texture = textured ? texture_.data() : nullptr;
@@ -155,27 +155,12 @@ bool StrokeOutput::dashes(std::span<const StrokeVertex> piece) {
   return true;
 }
 
-// Gaps are no part of it: what is seen through them may lie deeper.
 void StrokeOutput::middle(const StrokeVertex& a, const StrokeVertex& b) {
   if (!soft_) return;
   const auto end = [&](const StrokeVertex& v) -> SoftArea::MiddleEnd {
-    return {inView(v.p), style_.tapered ? std::min(v.v / style_.maxHalfWidth, 1.0f) : 1};
+    return {inView(v.p), style_.tapered ? std::min(v.v / style_.maxHalfWidth, 1.0f) : 1, v.u, v.q};
   };
-  const auto add = [&](float from, float to) {
-    soft_->addMiddle(end(mix(a, b, from)), end(to == 1 ? b : mix(a, b, to)));
-  };
-  constexpr float most = 64;  // periods that are worth it
-  const float first = a.u / a.q, last = b.u / b.q;
-  if (style_.fill != StrokeStyle::Fill::Dashes || soft_->waits() || !(last - first < most)) return add(0, 1);
-  const auto reaches = [&](float period) {
-    const float before = period * a.q - a.u, behind = b.u - period * b.q;
-    return before > 0 ? behind > 0 ? before / (before + behind) : 1.0f : 0.0f;
-  };
-  for (float period = std::floor(first); period < last; ++period)
-    for (size_t i = 0; i < style_.dashCount; i += 2) {
-      const float from = reaches(period + (i ? style_.dashEnds[i - 1] : 0)), to = reaches(period + style_.dashEnds[i]);
-      if (from < to) add(from, to);
-    }
+  soft_->addMiddle(end(a), end(b));
 }
 
 void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
@@ -193,18 +178,20 @@ bool StrokeOutput::isHidden(std::span<const StrokeVertex> piece) const {
 // More than two periods a pixel are a grey that nobody can tell from the line. So are a million of them in one view,
 // where floats lose them.
 bool StrokeOutput::isGrey(std::span<const StrokeVertex> piece) const {
+  constexpr float most = 2;
+  const float first = piece[0].u / piece[0].q;
+  float periods = 0;
+  for (const StrokeVertex& v : piece.subspan(1)) periods = std::max(periods, std::abs(v.u / v.q - first));
+  if (!(std::abs(first) < StrokeStyle::mostPeriods)) return true;
+  if (periods <= most) return false;  // however small it is seen
   std::array<Vec3f, 4> points;
   std::array<Vec2f, 4> at;
   std::ranges::transform(piece, points.begin(), [this](const StrokeVertex& v) { return inView(v.p); });
   projectPointsToPixels2d(context_, piece.size(), points.data(), at.data());
+  float longest = 1;
+  for (size_t i = 1; i < piece.size(); ++i) longest = std::max(longest, length(at[i] - at[0]));
   const Rect& port = context_.renderState->viewport;
-  const float first = piece[0].u / piece[0].q;
-  float periods = 0, longest = 1;
-  for (size_t i = 1; i < piece.size(); ++i) {
-    periods = std::max(periods, std::abs(piece[i].u / piece[i].q - first));
-    longest = std::max(longest, length(at[i] - at[0]));
-  }
-  return !(std::abs(first) < 1e6f && periods <= 2 * std::min(longest, 4.0f * float(port.w + port.h)));
+  return !(periods <= most * std::min(longest, 4.0f * float(port.w + port.h)));
 }
 
 // Whether a piece lies beside what is painted. Of a part of the view either the sides in use or the saved ones tell.

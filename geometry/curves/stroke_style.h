@@ -48,6 +48,7 @@ struct StrokeStyle {
   TextureRecord* texture = nullptr;
   std::array<float, 34> dashEnds{};  // shares of the period at which a dash or a gap ends
   size_t dashCount = 0;
+  static constexpr float mostPeriods = 1e6f;  // along a line; floats lose the dashes behind them
   float uScale = 0;       // of distances
   float qScale = 0;       // of the half width; q is 1 where dashes have the same length all along
   bool onScreen = false;  // distances are those that are seen in perspective

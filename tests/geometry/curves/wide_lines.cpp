@@ -593,6 +593,24 @@ TEST(Dashes, LeaveGapsThroughWhichNothingDeeperShines) {
   }
 }
 
+// So many that floats no longer tell one from the next.
+TEST(Dashes, AreGreyBehindMillionsOfOthersOnHills) {
+  const float pairs[] = {1, 1};
+  rd_defineLineDashLengths(20, 1, pairs);
+  constexpr double pixel = 1e5;
+  BoundView bound(300, 120);
+  const double low[] = {0, 0, -pixel}, right[] = {300 * pixel, 0, -pixel}, up[] = {0, 120 * pixel, -pixel};
+  const double above[] = {0, 0, 40 * pixel};
+  rd_defineFrustum(bound.view, low, right, up, above, 1);
+  std::vector<double> way;
+  for (const double p : {10, 60, 0, 280, 60, 30, 20, 70, 0, 280, 80, 30}) way.push_back(p * pixel);
+  way.insert(way.end(), {280 * pixel + 10, 80 * pixel, 30 * pixel});
+  bound.element(rd_defineMatSymbExt(0xFF0000, 0, 0, 0, 8 * pixel, 8 * pixel, 0, 20, 0),
+                [&](RDElement* e) { rd_addLineStrip(e, 5, way.data()); });
+  const Picture picture = bound.paint();
+  for (int x = 30; x < 270; x += 40) EXPECT_EQ(picture.at(x, 119 - 60), 0x0000FFu) << x;
+}
+
 // A tapered line climbs over a beam, above its own broad beginning.
 TEST(WideLines, LiftNothingBesideTheirThinEnd) {
   Plan plan(0);
