@@ -70,6 +70,15 @@ Triangles triangulate(std::span<const Vec3f> points, float tolerance, bool stric
   return result;
 }
 
+// What the host's doubles tell of the normal; that of a small polygon far from the element's origin is known worse. A
+// texture on the planes of faces turns with it, thousands of repeats away.
+Vec3f exactNormal(const OpenElementState& builder, std::span<const Vec3d> points, const Vec3f& fitted) {
+  Vec3d area;
+  for (size_t i = 2; i < points.size(); ++i) area += cross(points[i - 1] - points[0], points[i] - points[0]);
+  const Vec3f normal = builder.toLocalNormal(normalized(area));
+  return dot(normal, fitted) > 0 ? normal : fitted;
+}
+
 template <class In>
 void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill) {
   GenericPool& pool = builder.cache->geometryPool;
@@ -87,6 +96,7 @@ void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill
     shape.count = uint32_t(n);
     shape.points = points;
     shape.normal = triangles.normal;
+    if constexpr (std::is_same_v<In, Vec3d>) shape.normal = exactNormal(builder, {in, n}, triangles.normal);
     shape.indexCount = uint32_t(triangles.indices.size());
     shape.indices = copied(pool, triangles.indices.data(), shape.indexCount);
     shape.fill = int16_t(fill);

@@ -218,4 +218,35 @@ TEST(TexturedSolids, surfacesLookLikeTheirMeshes) {
   }
 }
 
+// At national coordinates a texture on a slope turns around a place thousands of repeats away.
+TEST(TexturedShapes, lookLikeOneWhereTheyAreSmallAndMany) {
+  const Vec3d corner{4.3e6, 5.1e6, 200}, u{0.3, 0, 0.1}, v{0, 0.3, 0.05};
+  const double uv[] = {0.2, 0, 0, 0, 0.2, 0};
+  constexpr int all = 100;
+  Picture pictures[2];
+  for (const int parts : {1, all}) {
+    MappedScene scene(side, side);
+    scene.element(scene.symbology(scene.material({MappingKind::FacePlane, false, {}, {1, 1, 1}, uv})),
+                  [&](RDElement* e) {
+                    const Vec3d right = u * double(all / parts), up = v * double(all / parts);
+                    for (int i = 0; i < parts * parts; ++i) {
+                      const Vec3d a = corner + right * double(i % parts) + up * double(i / parts);
+                      const Vec3d tile[] = {a, a + right, a + right + up, a + up};
+                      rd_addShape(e, 4, &tile[0].x, 1);
+                    }
+                  });
+    scene.look(corner + (u + v) * double(all / 2), cross(u, v), 12);
+    pictures[parts > 1] = scene.paint();
+  }
+  int wrong = 0;
+  for (int i = 0; i < side * side; ++i) {
+    const uint32_t a = pictures[0].at(i % side, i / side), b = pictures[1].at(i % side, i / side);
+    for (const int shift : {8, 16}) {
+      const int apart = std::abs(int(a >> shift & 255) - int(b >> shift & 255));
+      wrong += apart > 2 && apart < 128;  // both ends of the texture meet in some pixels
+    }
+  }
+  EXPECT_LT(wrong, side);
+}
+
 }  // namespace
