@@ -56,6 +56,7 @@ struct FaceSet {
   TexKind texKind = TexKind::None;
   const Vec2f* positions2d = nullptr;  // in place of `positions`, with z = 0
   bool areStored = false;              // positions, normals and indices: they stay until all that waits was painted
+  bool isCurved = false;               // with others of its mesh: none of its faces has a texture plane of its own
 };
 
 // Triangles, quads or edges of a mesh, with 16-bit indices.

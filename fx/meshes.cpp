@@ -135,11 +135,21 @@ void RDFXImp::mesh(const MeshView& mesh) {
     };
     std::span shown(begin, end);
     const auto drawFaces = [&] {
-      for (const TriFaceGroup& group : shown)
-        if (group.isFaces())
-          faces({FaceKind(group.kind), group.count, group.indices, group.vertexCount(), group.part(points),
-                 group.part(normals), nullptr, group.part(mesh.colours), group.part(mesh.texCoords),
-                 TexKind::Coordinates});
+      const auto setOf = [&](const TriFaceGroup& group) -> FaceSet {
+        return {FaceKind(group.kind),       group.count,         group.indices, group.vertexCount(),
+                group.part(points),         group.part(normals), nullptr,       group.part(mesh.colours),
+                group.part(mesh.texCoords), TexKind::Coordinates};
+      };
+      const auto isCurved = [&](const TriFaceGroup& group) {
+        return group.isFaces() && curvesTexture(*context_, setOf(group));
+      };
+      const bool curved = std::any_of(begin, end, isCurved);
+      for (const TriFaceGroup& group : shown) {
+        if (!group.isFaces()) continue;
+        FaceSet set = setOf(group);
+        set.isCurved = curved;
+        faces(set);
+      }
     };
     const auto drawEdges = [&] {
       if (exports() && !mesh.colours) return drawSegments(points, forEachMeshEdge);  // they run on from group to group

@@ -47,6 +47,12 @@ void forEachTriangle(const SplitCorner (&corners)[N], Visit visit) {
 
 }  // namespace
 
+bool curvesTexture(const RDDrawContext& context, const FaceSet& set) {
+  const MappingRecord* const record = context.textureMapping;
+  return record && record->kind & MappingKind::FacePlane && set.normals &&
+         !(set.kind == FaceKind::Quads ? isFaceted<4>(set) : isFaceted<3>(set));
+}
+
 void TexCoordDrivers::makeRoom(size_t corners, const Pieces& pieces) {
   const size_t count = out_.positions.size();
   if (count == 0 || count + corners <= batchLimits::vertices) return;
@@ -120,11 +126,9 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   if (!set.positions || !set.indices) return;
   const bool quads = set.kind == FaceKind::Quads;
   const auto* own = set.texKind == TexKind::Coordinates ? static_cast<const Vec2f*>(set.texData) : nullptr;
-  const MappingRecord* record = draw.context.textureMapping;
   MappingInput input{draw.objectTransform, draw.span, false, own != nullptr};
   if (set.texKind == TexKind::Mapping) input.plane = static_cast<const TexturePlaneRecord*>(set.texData);
-  input.smooth = record && record->kind & MappingKind::FacePlane && set.normals &&
-                 !(quads ? isFaceted<4>(set) : isFaceted<3>(set));
+  input.smooth = set.isCurved || curvesTexture(draw.context, set);
   if (!set.normals) input.normal = set.constantNormal;
   input.normalsOut = draw.normalsOut;
   TextureMappingState state;

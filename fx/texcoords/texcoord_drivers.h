@@ -20,6 +20,9 @@ struct MappedDraw {
   bool normalsOut = false;  // also where the element is mirrored
 };
 
+// Whether the texture should lie in the plane of each face, and one has none.
+bool curvesTexture(const RDDrawContext& context, const FaceSet& set);
+
 // Keeps its memory from draw to draw; nothing else.
 class TexCoordDrivers {
  public:

@@ -249,4 +249,24 @@ TEST(TexturedShapes, lookLikeOneWhereTheyAreSmallAndMany) {
   EXPECT_LT(wrong, side);
 }
 
+// Some parts of finely curved ground are so flat that each face could have a texture plane of its own.
+TEST(TexturedNets, haveOneTextureHoweverManyPartsTheyArePaintedIn) {
+  constexpr int n = 201;
+  std::vector<Vec3d> points, normals;
+  for (int i = 0; i < n * n; ++i) {
+    const double x = (i % n) * 0.15, y = (i / n) * 0.15, k = 0.15, steep = 2 * k;
+    points.push_back({x, y, 2 * std::sin(x * k) * std::cos(y * k)});
+    normals.push_back(
+        normalized(Vec3d{-steep * std::cos(x * k) * std::cos(y * k), steep * std::sin(x * k) * std::sin(y * k), 1}));
+  }
+  const double uv[] = {0.05, 0, 0, 0, 0.05, 0};
+  MappedScene scene(side, side);
+  scene.element(scene.symbology(scene.material({MappingKind::FacePlane, false, {}, {1, 1, 1}, uv})),
+                [&](RDElement* e) { rd_addQuadMesh(e, n, n * n, &points[0].x, &normals[0].x, nullptr); });
+  scene.look({15, 15, 0}, {0, -0.1, 1}, 25);
+  const Picture picture = scene.paint();
+  // Each cell shows the first part of the texture.
+  for (int i = 0; i < side * side; ++i) ASSERT_LT(picture.at(i % side, i / side) >> 16, 40u) << i;
+}
+
 }  // namespace
