@@ -502,10 +502,11 @@ void HiddenLines::findSeen(std::span<const Part> parts, bool closed) {
 
 void HiddenLines::addPart(const Part& part, const Path& path, size_t looks, StyledPieces& pieces) {
   const ExportLooks& look = looks_[looks];
-  const double from = path.passed + part.from, to = path.passed + part.to;
+  const double passed = std::fmod(path.passed, 32 * double(look.bit));  // whole patterns before it change nothing
+  const double from = passed + part.from, to = passed + part.to;
   if (look.inDashes && look.isDashed())
     forEachDash(look, from, to, [&](double start, double end) {
-      append({start - path.passed, end - path.passed}, true, pieces.byStyle[look.style]);
+      append({start - passed, end - passed}, true, pieces.byStyle[look.style]);
     });
   else
     append(part, true, pieces.byStyle[look.after(from).style]);

@@ -21,6 +21,22 @@ TEST(HiddenLines, ComeFromPagesOfAnyLength) {
   EXPECT_GT(pieces, 0);
 }
 
+// Behind so many dashes doubles no longer tell one from the next.
+TEST(HiddenLines, GoOnFarAlongTheirDashes) {
+  const uint8_t ops[] = {'m', 'l'};
+  const Vec3f line[] = {{0, 0, 0}, {300, 0, 0}};
+  ExportLooks dashed{1, 0, 1, 0xF0F0F0F0};
+  dashed.inDashes = true;
+  HiddenLines lines;
+  lines.add(dashed, nullptr, 1, false, ops, line, 1e17);
+  static double ink;
+  ink = 0;
+  ExportCallbacks host;
+  host.curves.function = [](int32_t, const uint8_t*, const float* p, int32_t) { ink += std::abs(p[2] - p[0]); };
+  lines.send(host);
+  EXPECT_GT(ink, 0);
+}
+
 // The dashes of one would fill the gaps of the other.
 TEST(HiddenLines, ThatLookAlikeComeOnceWhateverLiesBetween) {
   static double ink;  // along the first line
