@@ -230,7 +230,6 @@ void addFaceStrips(OpenElementState& element, const FaceStrips& given) {
       if (plane == Vec3f()) plane = normalized(cross(positions[b] - positions[a], positions[c] - positions[a]));
     });
     if (isFlat(positions, normals, plane)) mesh->flags |= TriFace::Flat;
-    if (mesh->texCoords) mesh->computeTexelScale(mesh->texCoords->at);
     buildAdjacency(*mesh, pool, &own, {.openEdges = true, .boundaries = strip.leavesEdgesOut});
     if (old) replace(element.head, *old, mesh, pool);
     element.head->facesChanged = true;

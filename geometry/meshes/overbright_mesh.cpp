@@ -130,6 +130,5 @@ TriFace* buildOverbrightMesh(const MeshInput& input, size_t cornerCount, Texture
   TriFace* mesh = builder.finish(element, flags);
   if (!mesh) return nullptr;
   mesh->texture = texture;
-  if (mesh->texCoords) mesh->computeTexelScale(mesh->texCoords->at);
   return mesh;
 }

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <new>
 #include <optional>
+#include <ranges>
+#include <utility>
 
 #include "base/restore.h"
 #include "base/settle.h"
@@ -48,10 +50,16 @@ struct TexelLengths {
   double sum[2] = {}, squares[2] = {};
   size_t n = 0;
 
-  void add(const TriFace& mesh, const Vec2f* uvs, const Mat3f& placed) {
+  void add(const TriFace& mesh, const Mat3f& placed) {
     const Vec3f* const at = mesh.positions;
+    const Vec2f* const uvs = mesh.texCoords->at;
+    const Vec2f unit = mesh.flags & TriFace::TextureRange ? mesh.texCoords->scale : Vec2f{1, 1};
+    const auto side = [&](uint32_t a, uint32_t b) {
+      const Vec2f d = uvs[a] - uvs[b];
+      return Vec2f{d.x * unit.x, d.y * unit.y};
+    };
     forEachTriangle(mesh, [&](uint32_t a, uint32_t b, uint32_t c) {
-      const Vec2f ab = uvs[a] - uvs[b], bc = uvs[b] - uvs[c];
+      const Vec2f ab = side(a, b), bc = side(b, c);
       const float det = cross(ab, bc);
       if (!(std::abs(det) > 1e-12f)) return;
       const Vec3f p = at[a] - at[b], q = at[b] - at[c];
@@ -64,8 +72,8 @@ struct TexelLengths {
     });
   }
   Vec2f typical() const {
-    Vec2f result;
-    for (size_t k = 0; k < 2; ++k) {
+    Vec2f result{1, 1};
+    for (size_t k = 0; k < 2 && n; ++k) {
       const auto mean = float(sum[k] / double(n));
       result[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
     }
@@ -133,7 +141,7 @@ void TriFace::draw(RDDrawContext& context) {
   const Vec2f* uvs = texCoordsFor(context);
   if (texture || colours) fx.setTexture(texture, role);
   if (!texture && uvs) {
-    const Vec2f length = context.hasWorldSizeTexture() ? lengthInView(context.placement, uvs) : Vec2f{1, 1};
+    const Vec2f length = context.hasWorldSizeTexture() ? lengthInView(context.placement) : Vec2f{1, 1};
     lengths.set(length, uvs == texCoords->at ? texCoords->start : Vec2d());
   }
   draw(p.edges, true, normals, colours, uvs);
@@ -168,34 +176,39 @@ void TriFace::releaseArrays(GenericPool& pool) {
 
 const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
   if (!texCoords) return nullptr;
-  auto& [at, start, texelScale, offset, scale, whole, shared] = *texCoords;
-  if (!context.hasWorldSizeTexture() || !(flags & TextureRange)) return at;
-  if (!whole) {
-    whole = home->geometryPool.array<Vec2f>(vertexCount);
+  MeshTexCoords& own = *texCoords;
+  if (!context.hasWorldSizeTexture() || !(flags & TextureRange)) return own.at;
+  if (!own.whole) {
+    own.whole = home->geometryPool.array<Vec2f>(vertexCount);
     for (uint32_t i = 0; i < vertexCount; ++i) {
-      const Vec2f d = at[i] - offset;
-      whole[i] = {d.x * scale.x, d.y * scale.y};
+      const Vec2f d = own.at[i] - own.offset;
+      own.whole[i] = {d.x * own.scale.x, d.y * own.scale.y};
     }
-    if (!shared) computeTexelScale(whole);
   }
-  return whole;
+  return own.whole;
 }
 
-Vec2f TriFace::lengthInView(const Placement& placement, const Vec2f* uvs) const {
-  return placement.orthonormal ? texCoords->texelScale * placement.maxScale : texelScaleOf(uvs, placement.rotation);
+Vec2f TriFace::lengthInView(const Placement& placement) const {
+  const Mat3f placed = placement.orthonormal ? Mat3f() : placement.rotation;
+  if (texCoords->measured != placed) {
+    TexelLengths lengths;
+    forEachPiece([&](const TriFace& piece) { lengths.add(piece, placed); });
+    forEachPiece([&](const TriFace& piece) {
+      piece.texCoords->texelScale = lengths.typical(), piece.texCoords->measured = placed;
+    });
+  }
+  return placement.orthonormal ? texCoords->texelScale * placement.maxScale : texCoords->texelScale;
 }
 
-void TriFace::computeTexelScale(const Vec2f* uvs) { texCoords->texelScale = texelScaleOf(uvs, {}); }
-
-Vec2f TriFace::texelScaleOf(const Vec2f* uvs, const Mat3f& placed) const {
-  TexelLengths lengths;
-  lengths.add(*this, uvs, placed);
-  return lengths.n ? lengths.typical() : texCoords->texelScale;
+template <class Visit>
+void TriFace::forEachPiece(Visit visit) const {
+  const TriFace* piece = this;
+  do visit(*piece);
+  while ((piece = piece->texCoords->next) && piece != this);
 }
 
 void TriFace::shareTexture(std::span<TriFace* const> pieces) {
   if (pieces.size() < 2) return;
-  TexelLengths lengths;
   Vec2d low{HUGE_VAL, HUGE_VAL}, high = -low;
   for (const TriFace* const piece : pieces) {
     const MeshTexCoords& own = *piece->texCoords;
@@ -204,16 +217,14 @@ void TriFace::shareTexture(std::span<TriFace* const> pieces) {
       low[k] = std::min(low[k], from);
       high[k] = std::max(high[k], own.scale[k] > 0 ? from + 1 / double(own.scale[k]) : from);
     }
-    lengths.add(*piece, own.at, {});
   }
-  const Vec2f typical = lengths.n ? lengths.typical() : Vec2f{1, 1};
-  for (TriFace* const piece : pieces) {
+  const TriFace* next = pieces.front();
+  for (TriFace* const piece : std::views::reverse(pieces)) {
     MeshTexCoords& own = *piece->texCoords;
-    own.shared = true;
+    own.next = std::exchange(next, piece);
     for (size_t k = 0; k < 2; ++k) {
       const double size = high[k] - low[k];
       own.offset[k] = float(low[k] - own.start[k]), own.scale[k] = size > 0 ? float(1 / size) : 0;
-      own.texelScale[k] = typical[k] * float(size);
     }
   }
 }

@@ -8,14 +8,17 @@
 #include "displaylist/geom.h"
 #include "draw/rdfx.h"
 
+struct TriFace;
+
 // Texture coordinates of a mesh.
 struct MeshTexCoords {
   Vec2f* at = nullptr;     // one for each vertex, in the block of these
   Vec2d start;             // that they are measured from: whole repeats, where floats could not tell parts of them
-  Vec2f texelScale{1, 1};  // world length of a texture unit
   Vec2f offset, scale;     // (uv - offset) * scale runs from 0 to 1
   Vec2f* whole = nullptr;  // these, from the first use by a world-size mapping on
-  bool shared = false;     // `texelScale` is that of several meshes
+  const TriFace* next = nullptr;  // in the ring of pieces that one texture runs over, or null
+  Vec2f texelScale{1, 1};         // how long a unit of it is, over all of them
+  Mat3f measured{{}};             // under this transform
 };
 
 struct Placement;
@@ -62,16 +65,15 @@ struct TriFace : RDGeom {
   static constexpr size_t smallMesh = 64;  // vertices
   // Does so for EdgesLater.
   void gatherEdges();
-  // Finds the `texelScale` of its texture coordinates, as they are or whole; keeps it where no triangle tells one.
-  void computeTexelScale(const Vec2f* uvs);
   // Has a texture in world size lie on the pieces of a mesh as on the whole.
   static void shareTexture(std::span<TriFace* const> pieces);
 
  private:
   const Vec2f* texCoordsFor(const RDDrawContext& context);
-  // How long a unit of these coordinates is in the view, and under a transform.
-  Vec2f lengthInView(const Placement& placement, const Vec2f* uvs) const;
-  Vec2f texelScaleOf(const Vec2f* uvs, const Mat3f& transform) const;
+  // How long a texture unit is in the view.
+  Vec2f lengthInView(const Placement& placement) const;
+  template <class Visit>
+  void forEachPiece(Visit visit) const;
 };
 
 // Calls visit(a, b, c) for each triangle; a quad a, b, c, d is a-b-c and c-d-a.

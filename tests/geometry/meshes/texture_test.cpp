@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <functional>
+#include <utility>
 
 #include "tests/display/definition.h"
 #include "tests/fx/texcoords/mapped_scene.h"
@@ -52,30 +54,33 @@ TEST(MeshTexture, HasTheSizeOfTheWorldWhereItsMappingSaysSo) {
   }
 }
 
-// Fast meshes come in pieces.
+// Fast meshes come in pieces, here one with hills and one without.
 TEST(MeshTexture, RunsOnOverALargeMesh) {
   constexpr int32_t columns = 191;
-  std::vector<double> points, up, uvs;
-  std::vector<int32_t> halves;
-  for (int32_t i = 0; i < columns * columns; ++i) {
-    const double x = i % columns / 190.0, y = i / columns / 190.0;
-    points.insert(points.end(), {10 + 80 * x, 10 + 80 * y, 0}), up.insert(up.end(), {0, 0, 1}),
-        uvs.insert(uvs.end(), {x, y});
-    if (const int32_t a = i + 1; a % columns && a < columns * 190)
-      halves.insert(halves.end(), {a, a + 1, a + 1 + columns, a, a + 1 + columns, a + columns});
+  for (const auto& [heights, part] : {std::pair{1.0, 1.0}, {5.0, 1.0}, {1.0, 1e-5}}) {
+    std::vector<double> points, up, uvs;
+    std::vector<int32_t> halves;
+    for (int32_t i = 0; i < columns * columns; ++i) {
+      const double x = i % columns / 190.0, y = i / columns / 190.0;
+      points.insert(points.end(), {10 + 80 * x, 10 + 80 * y, y < 0.5 ? 0 : std::sin(40 * x) * std::sin(40 * y)});
+      up.insert(up.end(), {0, 0, 1}), uvs.insert(uvs.end(), {part * x, part * y});
+      if (const int32_t a = i + 1; a % columns && a < columns * 190)
+        halves.insert(halves.end(), {a, a + 1, a + 1 + columns, a, a + 1 + columns, a + columns});
+    }
+    const double scale[] = {1 / 50.0, 0, 0, 0, 1 / 50.0, 0}, root[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, heights, 0};
+    Picture pictures[2];
+    for (const bool fast : {false, true}) {
+      MappedScene scene(100, 100);
+      rd_defineRootTransform(scene.view, root);
+      scene.element(scene.symbology(scene.material({.worldSize = true, .uv = scale})), [&](RDElement* e) {
+        const int32_t* t = halves.data();
+        if (!fast) return rd_addQuadMesh(e, columns, columns * columns, points.data(), up.data(), uvs.data());
+        rd_addIndexPolys(e, 3, int32_t(halves.size()), t, t, t, points.data(), up.data(), uvs.data(), nullptr);
+      });
+      pictures[fast] = scene.paint();
+    }
+    EXPECT_LT(pictures[1].differences(pictures[0], 6), 10u) << heights << ' ' << part;
   }
-  const double scale[] = {1 / 50.0, 0, 0, 0, 1 / 50.0, 0};
-  Picture pictures[2];
-  for (const bool fast : {false, true}) {
-    MappedScene scene(100, 100);
-    scene.element(scene.symbology(scene.material({.worldSize = true, .uv = scale})), [&](RDElement* e) {
-      const int32_t* t = halves.data();
-      if (!fast) return rd_addQuadMesh(e, columns, columns * columns, points.data(), up.data(), uvs.data());
-      rd_addIndexPolys(e, 3, int32_t(halves.size()), t, t, t, points.data(), up.data(), uvs.data(), nullptr);
-    });
-    pictures[fast] = scene.paint();
-  }
-  EXPECT_LT(pictures[1].differences(pictures[0], 6), 10u);
 }
 
 // As coordinates are that a host takes from those of its country.
