@@ -1,9 +1,9 @@
 #include "geometry/curves/draw_polyline.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "display/display_context.h"
-#include "displaylist/element.h"
 #include "draw/rdfx.h"
 #include "draw/thinning.h"
 #include "geometry/curves/clip_polyline.h"
@@ -95,17 +95,19 @@ bool drawDot(RDDrawContext& context, const PointArray& points) {
 
 }  // namespace
 
-bool comesBack(const RDDrawContext& context, const PointArray& points) {
-  if (points.size() < 4) return false;
-  const ElementRecord* element = context.element;
-  const Vec3f extent = element ? (element->rangeMax - element->rangeMin) * 1e-6f : Vec3f();
-  const Vec3f gap = to<float>(points[0] - points[points.size() - 1]);
-  return dot(gap, gap) <= dot(extent, extent);
+bool comesBack(const PointArray& points) {
+  return points.visit([n = points.size()](const auto* p) {
+    if (n < 4) return false;
+    const auto away2 = [=](const auto& q) { return double(dot(q - *p, q - *p)); };
+    const double gap2 = away2(p[n - 1]) * 1e12;
+    const auto isFar = [=](const auto& q) { return away2(q) >= gap2 && std::isfinite(away2(q)); };  // and no break
+    return gap2 == 0 || std::any_of(p, p + n, isFar);
+  });
 }
 
 // A wide line that comes back to its start has a joint there, not two blunt ends.
 uint32_t joinWordOf(const RDDrawContext& context, const PointArray& wholeLine) {
-  const bool closes = context.lineMethod == LineMethod::BackEnd && comesBack(context, wholeLine);
+  const bool closes = context.lineMethod == LineMethod::BackEnd && comesBack(wholeLine);
   return closes ? uint32_t(LineFlag::Outline) : 0;
 }
 

@@ -9,8 +9,8 @@
 
 struct RDDrawContext;
 
-// Whether a line string of the element ends where it begins, but for rounding errors beside the extent of the element.
-bool comesBack(const RDDrawContext& context, const PointArray& points);
+// Whether a line string ends where it begins, but for rounding errors beside its own extent.
+bool comesBack(const PointArray& points);
 
 // The join word is made of LineFlag: 0 for an open line, LineFlag::Outline for a closed one that repeats its first
 // point.

@@ -76,7 +76,7 @@ bool isBreak(const P& p) {
 template <class P>
 void drawStrip(RDDrawContext& context, size_t n, const P* points) {
   const P* const end = points + n;
-  const bool closed = !isBreak(points[0]) && !isBreak(points[n - 1]) && comesBack(context, {n, points});
+  const bool closed = !isBreak(points[0]) && !isBreak(points[n - 1]) && comesBack({n, points});
   const bool broken = std::find_if(points, end, isBreak<P>) != end;
   const JoinedLines joined(*context.fx, closed && broken && context.lineMethod != LineMethod::Stroker);
   for (const P* first = points; first < end;) {

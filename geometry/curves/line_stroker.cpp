@@ -67,7 +67,7 @@ void strokeLineString(RDDrawContext& context, const PointArray& points) {
   points.visit([&](const auto* p) {
     std::transform(p, p + n, view.data(), thinning::ToView<std::remove_cvref_t<decltype(*p)>>(context.placement));
   });
-  strokeCurve(context, n, view.data(), comesBack(context, points) ? uint32_t(LineFlag::JoinStart) : 0);
+  strokeCurve(context, n, view.data(), comesBack(points) ? uint32_t(LineFlag::JoinStart) : 0);
 }
 
 void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {

@@ -497,6 +497,18 @@ TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
     }
 }
 
+TEST(WideLines, ADoorStaysOpenInAnElementThatReachesFar) {
+  const double room[] = {40, 40, 0, 160, 40, 0, 160, 160, 0, 40, 160, 0, 40, 80, 0}, far[] = {0, 0, 0, 1e8, 0, 0};
+  BoundView view(width, height);
+  view.element(rd_defineMatSymb(0x0000C0, 0, 20, 0), [&](RDElement* e) {
+    rd_addLineStrip(e, 2, far);
+    rd_addLineStrip(e, 5, room);
+  });
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(60, 40), red);
+  EXPECT_EQ(picture.at(60, 70), paper);
+}
+
 // Its sides cross, so that it has two loops, of which the view cuts off most.
 TEST(WideLines, ALoopThatBeginsInTheViewHasItsJointThere) {
   const double corners[] = {260, 137, 0, 80, -70, 0, 74, 66, 0, 10, -47, 0};
