@@ -200,6 +200,7 @@ void SoftArea::cutMiddle() {
 
 void SoftArea::clipMiddle(float width, bool inSpace) {
   std::pmr::vector<MiddleEnd> kept(middle_.get_allocator());
+  std::pmr::vector<Vec2f> parts(middle_.get_allocator());  // of a segment, from and to
   for (size_t i = 0; i < middle_.size(); i += 2) {
     const MiddleEnd a = middle_[i], b = middle_[i + 1];
     const float beside = inSpace ? width : width / std::min(growth(a), growth(b));
@@ -207,6 +208,7 @@ void SoftArea::clipMiddle(float width, bool inSpace) {
     box.add(b);
     const Vec3f around{beside, beside, beside};
     box.min = box.min - around, box.max = box.max + around;
+    parts.clear();
     context_.displayContext->forEachVisible(box, [&](std::span<const ClipPlane* const> planes) {
       float from = 0, to = 1;
       for (const ClipPlane* plane : planes) {
@@ -216,8 +218,15 @@ void SoftArea::clipMiddle(float width, bool inSpace) {
         if (da < 0) from = std::max(from, da / (da - db));
         if (db < 0) to = std::min(to, da / (da - db));
       }
-      if (from <= to) kept.insert(kept.end(), {mix(a, b, from), to == 1 ? b : mix(a, b, to)});
+      if (from <= to) parts.push_back({from, to});
     });
+    // A wide line reaches many pieces of a clip at each place, but its middle is there once.
+    std::ranges::sort(parts, {}, &Vec2f::x);
+    for (size_t k = 0; k < parts.size();) {
+      auto [from, to] = parts[k];
+      while (++k < parts.size() && parts[k].x <= to) to = std::max(to, parts[k].y);
+      kept.insert(kept.end(), {mix(a, b, from), to == 1 ? b : mix(a, b, to)});
+    }
   }
   if (!kept.empty()) middle_ = std::move(kept);
 }
