@@ -245,7 +245,9 @@ void SoftArea::leaveGaps(const StrokeStyle& style) {
       return before > 0 ? behind > 0 ? before / (before + behind) : 1.0f : 0.0f;
     };
     const float first = a.u / a.q, last = b.u / b.q;
-    if (!(std::abs(first) < StrokeStyle::mostPeriods && last - first < most)) {
+    // Gaps of less than a pixel show nothing.
+    const float seen = length(inPixels(b, onPicture(a)));
+    if (!(std::abs(first) < StrokeStyle::mostPeriods && last - first < std::clamp(seen / 2, 1.0f, most))) {
       add(0, 1);
       continue;
     }
