@@ -95,6 +95,7 @@ struct MeshView {
     Smooth = 4,       // fine faces with the normals of a smooth surface, through which its contour runs
     Stored = 8,       // positions, normals and indices stay until all that waits was painted
     Severed = 16,     // a clip has cut it: its contours are drawn with drawCutLines
+    Curved = 32,      // none of its faces has a texture plane of its own
   };
 
   bool edges = true, faces = true;  // what to draw

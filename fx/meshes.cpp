@@ -143,7 +143,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
       const auto isCurved = [&](const TriFaceGroup& group) {
         return group.isFaces() && curvesTexture(*context_, setOf(group));
       };
-      const bool curved = std::any_of(begin, end, isCurved);
+      const bool curved = mesh.flags & MeshView::Curved || std::any_of(begin, end, isCurved);
       for (const TriFaceGroup& group : shown) {
         if (!group.isFaces()) continue;
         FaceSet set = setOf(group);

@@ -269,4 +269,30 @@ TEST(TexturedNets, haveOneTextureHoweverManyPartsTheyArePaintedIn) {
   for (int i = 0; i < side * side; ++i) ASSERT_LT(picture.at(i % side, i / side) >> 16, 40u) << i;
 }
 
+// The level ground before a hill.
+TEST(TexturedNets, keepTheirTextureWhereAClipLeavesFlatFaces) {
+  constexpr int n = 31;
+  std::vector<Vec3d> points, normals;
+  for (int i = 0; i < n * n; ++i) {
+    const double x = i % n, slope = std::max(x - 20, 0.0) / 5;
+    points.push_back({x, double(i / n), slope * slope * 2.5});
+    normals.push_back(normalized(Vec3d{-slope, 0, 1}));
+  }
+  const double uv[] = {0.1, 0, 0, 0, 0.1, 0};
+  Picture pictures[2];
+  for (const bool clipped : {false, true}) {
+    MappedScene scene(side, side);
+    ClipDefinitionPiece* const piece =
+        static_cast<ClipDefinitionPiece*>(calloc(1, sizeof *piece + sizeof *piece->planes));
+    piece->count = 1, piece->planes[0].normal[0] = -1, piece->planes[0].distance = clipped ? -15 : -99;
+    rd_defineTransClip(scene.view, 1, 0, nullptr, 0, piece), rd_pushTransClip(scene.view, 1);
+    free(piece);
+    scene.element(scene.symbology(scene.material({MappingKind::FacePlane, false, {}, {1, 1, 1}, uv})),
+                  [&](RDElement* e) { rd_addQuadMesh(e, n, n * n, &points[0].x, &normals[0].x, nullptr); });
+    scene.look({7, 15, 0}, {0, -0.1, 1}, 12);
+    pictures[clipped] = scene.paint();
+  }
+  EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
+}
+
 }  // namespace
