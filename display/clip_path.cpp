@@ -482,12 +482,25 @@ void ClipPath::emitBetween(bool cutEdges) {
   for (size_t i = 0; i < between_.size(); ++i) {
     parts.assign(1, between_[i].corners);
     for (size_t before = 0; before < i; ++before) {
+      if (areApart(between_[before], between_[i])) continue;
       outside.clear();
       for (const std::vector<Corner>& part : parts) takeOut(between_[before], part, outside);
       parts.swap(outside);
     }
     for (const std::vector<Corner>& part : parts) corners_ = part, emit(cutEdges);
   }
+}
+
+// Whether a plane of the one piece has all of the other's ring behind it: it would only cut that up.
+bool ClipPath::areApart(const Between& a, const Between& b) const {
+  const auto parts = [this](const Between& from, const Between& other) {
+    return !region_.forEachPlane(*from.piece, [&](int32_t number, const ClipPlane& plane) {
+      return number == from.plane || std::ranges::any_of(other.corners, [&](const Corner& corner) {
+               return plane.distance(to<double>(corner.position)) > tolerance_;
+             });
+    });
+  };
+  return parts(a, b) || parts(b, a);
 }
 
 // Adds what of a part lies outside the piece.

@@ -387,3 +387,24 @@ TEST(Clipping, WhatLiesInASharedPlaneIsWholeWhereOnePieceEnds) {
     EXPECT_NEAR(area, 60 * 20, 1e-3) << up;
   }
 }
+
+TEST(Clipping, WhatLiesInASharedPlaneIsNotCutUpWherePiecesAreApart) {
+  constexpr size_t rows = 8;
+  Definition walls;  // of bricks, each row shifted, on both sides of the floor
+  for (const double up : {1, -1})
+    for (size_t i = 0; i < rows * rows; ++i) {
+      const double x = 4 * double(i % rows) + 0.4 * double(i / rows) - 18, y = 4 * double(i / rows) - 16;
+      Definition::Piece brick = rectangle(x, y, x + 4, y + 4);
+      brick.push_back({0, 0, up, 0, true});
+      walls.add(brick);
+    }
+  Scene scene;
+  scene.clip({&walls});
+  const Vec3f floor[] = {{-40, -40, 0}, {120, -40, 0}, {-40, 120, 0}};
+  const uint16_t triangle[] = {0, 1, 2};
+  scene.display.setPointArrays(3, floor, nullptr, nullptr, nullptr);
+  scene.display.drawIndexedFaces(false, true, 3, 3, triangle);
+  size_t indices = 0;
+  for (const auto& mesh : scene.fx.named("mesh")) indices += mesh.indices.size();
+  EXPECT_EQ(indices, 6 * rows * rows);
+}
