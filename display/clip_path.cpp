@@ -114,13 +114,6 @@ double area(const std::vector<Corner>& ring) {
   return length(sum) / 2;
 }
 
-// From the origin, at most.
-double farthest(const FloatBox& box) {
-  Vec3d corner;
-  for (size_t i = 0; i < 3; ++i) corner[i] = std::max(std::abs(box.min[i]), std::abs(box.max[i]));
-  return length(corner);
-}
-
 // Where parts of a segment meet, it goes on.
 void mergeParts(std::vector<std::pair<double, double>>& parts, double gap) {
   if (parts.size() < 2) return;
@@ -154,8 +147,16 @@ void ClipPath::begin() {
   lastCut_ = {noPlane, false};
   // A point far out must not make all others lie on the planes.
   tolerance_ = std::min(double(points_.modelTolerance), region_.tolerance());
-  // Far from the origin of the view, positions lie on a coarser grid.
-  tolerance_ = std::max(tolerance_, std::min(farthest(points_.box), farthest(region_.bounds())) * 0x1p-23);
+  const FloatBox &points = points_.box, &seen = region_.bounds();
+  for (size_t i = 0; i < 3; ++i)
+    grid_[i] = 0x1p-23 * std::min(std::max(std::abs(points.min[i]), std::abs(points.max[i])),
+                                  std::max(std::abs(seen.min[i]), std::abs(seen.max[i])));
+}
+
+// Far from the origin of the view, positions lie on a coarser grid: in a deep view only along it.
+double ClipPath::toleranceAt(const ClipPlane& plane) const {
+  const Vec3d& n = plane.normal;
+  return std::max(tolerance_, dot(grid_, {std::abs(n.x), std::abs(n.y), std::abs(n.z)}));
 }
 
 void ClipPath::append(size_t point) {
@@ -407,8 +408,9 @@ bool ClipPath::leavesWhole(const std::array<size_t, 4>& quad) const {
   bool whole = false;
   region_.visit(box, [&](const VisibleRegion::Piece& piece) {
     whole = region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
+      const double tolerance = toleranceAt(plane);
       return std::ranges::all_of(
-          quad, [&](size_t i) { return plane.distance(to<double>(points_.positions[i])) > tolerance_; });
+          quad, [&](size_t i) { return plane.distance(to<double>(points_.positions[i])) > tolerance; });
     });
     return !whole;
   });
@@ -417,16 +419,18 @@ bool ClipPath::leavesWhole(const std::array<size_t, 4>& quad) const {
 
 ClipPath::Sides ClipPath::measure(const ClipPlane& plane) {
   Sides sides;
+  const double tolerance = toleranceAt(plane);
   for (Corner& corner : corners_) {
     corner.distance = plane.distance(to<double>(corner.position));
-    sides.inside |= corner.distance > tolerance_;
-    sides.outside |= corner.distance < -tolerance_;
+    if (std::abs(corner.distance) <= tolerance) corner.distance = 0;
+    sides.inside |= corner.distance > 0;
+    sides.outside |= corner.distance < 0;
   }
   return sides;
 }
 
 void ClipPath::cutOff(int32_t number, const ClipPlane& plane) {
-  cutRing(corners_, kept_, tolerance_, number,
+  cutRing(corners_, kept_, 0, number,
           [&](const Corner& a, const Corner& b, int32_t edge) { return crossing(a, b, edge, plane); });
 }
 
@@ -435,8 +439,7 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
   if (!plane.shared && (outside || !inside) && !points_.ofStroke && !cutsElement(number, plane)) return true;
   if (!outside) {
     for (size_t i = 0, n = corners_.size(); inside && i < n; ++i)
-      if (corners_[i].plane == noPlane && corners_[i].distance <= tolerance_ &&
-          corners_[i + 1 < n ? i + 1 : 0].distance <= tolerance_)
+      if (corners_[i].plane == noPlane && corners_[i].distance == 0 && corners_[i + 1 < n ? i + 1 : 0].distance == 0)
         corners_[i].plane = number | within;
     if (inside || !plane.shared) return inside;
     liesIn_ = number;
@@ -496,7 +499,7 @@ bool ClipPath::areApart(const Between& a, const Between& b) const {
   const auto parts = [this](const Between& from, const Between& other) {
     return !region_.forEachPlane(*from.piece, [&](int32_t number, const ClipPlane& plane) {
       return number == from.plane || std::ranges::any_of(other.corners, [&](const Corner& corner) {
-               return plane.distance(to<double>(corner.position)) > tolerance_;
+               return plane.distance(to<double>(corner.position)) > toleranceAt(plane);
              });
     });
   };
@@ -639,7 +642,7 @@ void ClipPath::divideEdge(const Corner& a, const Corner& b) {
 
 // Leaves of an edge what lies inside a plane; false when that is nothing.
 bool ClipPath::keepInside(const ClipPlane& plane, Corner& a, Corner& b) const {
-  const double tolerance = std::max(region_.tolerance(), tolerance_);
+  const double tolerance = std::max(region_.tolerance(), toleranceAt(plane));
   for (Corner* corner : {&a, &b}) corner->distance = plane.distance(to<double>(corner->position));
   if (a.distance >= -tolerance && b.distance >= -tolerance) return true;
   if (a.distance <= tolerance && b.distance <= tolerance) return false;

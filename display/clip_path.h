@@ -106,6 +106,8 @@ class ClipPath {
   // Parts that touch become one when `joined`.
   void findVisible(size_t a, size_t b, bool joined);
   bool leavesWhole(const std::array<size_t, 4>& quad) const;
+  // Corners this near to a plane lie on it.
+  double toleranceAt(const ClipPlane& plane) const;
   // On which sides of a plane the corners lie, whose distances from it are taken.
   Sides measure(const ClipPlane& plane);
   void cutOff(int32_t number, const ClipPlane& plane);
@@ -155,7 +157,8 @@ class ClipPath {
   std::vector<Rim> rims_;
 
   std::vector<std::pair<double, double>> visible_, inGroup_;  // parts of a segment, in order
-  double tolerance_ = 0;                                      // corners this near to a plane lie on it
+  double tolerance_ = 0;                                      // at any plane, at least
+  Vec3d grid_;                                                // of the positions
   std::pair<int32_t, bool> lastCut_;                          // what cutsElement said of which plane
   std::array<size_t, 3> triangle_;
   std::vector<Corner> corners_, kept_;

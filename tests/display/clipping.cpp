@@ -408,3 +408,16 @@ TEST(Clipping, WhatLiesInASharedPlaneIsNotCutUpWherePiecesAreApart) {
   for (const auto& mesh : scene.fx.named("mesh")) indices += mesh.indices.size();
   EXPECT_EQ(indices, 6 * rows * rows);
 }
+
+TEST(Clipping, SmallFacesAreCutInDeepViews) {
+  Scene scene;
+  scene.view.def.far = 2e6;
+  const Definition half{{{-1, 0, 0, 0}}};
+  scene.clip({&half});
+  const Vec3f face[] = {{-0.05f, 0, -1e6}, {0.05f, 0, -1e6}, {0, 0.05f, -1e6}};
+  const uint16_t triangle[] = {0, 1, 2};
+  scene.display.setPointArrays(3, face, nullptr, nullptr, nullptr);
+  scene.display.drawIndexedFaces(false, true, 3, 3, triangle);
+  ASSERT_EQ(scene.fx.named("mesh").size(), 1u);
+  for (const Vec3d& p : scene.fx.named("mesh")[0].points) EXPECT_LE(p.x, 1e-6);
+}
