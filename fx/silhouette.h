@@ -110,9 +110,10 @@ class SilhouetteFinder {
   }
 
   // In views along an axis contours run through corners, where rounding would turn the normals of one face to the eye
-  // and those of its neighbour away, so that neither had it: all are turned by a hair.
+  // and those of its neighbour away, so that neither had it: all are turned away by a hair. So the end of a pipe that
+  // is seen from the side has the line in front, not the one behind it.
   float facing(const Vec3f& position, const Vec3f& normal) const {
-    return surfaceFacing(position, normal, perspective_) + 1e-4f * (perspective_ ? std::fabs(position.z) : 1);
+    return surfaceFacing(position, normal, perspective_) - 1e-4f * (perspective_ ? std::fabs(position.z) : 1);
   }
   bool isBehind(const FaceCorner& a) const { return facing(*a.position, *a.normal) < 0; }
   struct Turn;

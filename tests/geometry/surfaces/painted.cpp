@@ -485,6 +485,20 @@ TEST(Surface, HasItsWholeContourFromInFront) {
     }
 }
 
+TEST(Surface, HasTheLineOfAnEndThatIsSeenFromTheSide) {
+  const double ahead[] = {-1, 0, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, up[] = {0, 0, 1};
+  const double eye[] = {300, 0, 0}, middle[] = {0, 0, -10}, profile[] = {20, 0, -10};
+  BoundView view(200, 150);
+  rd_defineCamera(view.view, eye, ahead, up, -50, 50, -37.5, 37.5, 25, 900, 300, 1);
+  rd_viewRasterHLine(view.view, 0, 0);
+  view.element(rd_defineMatSymb(line, line, 1, 0),
+               [&](RDElement* e) { rd_addTorus(e, x, up, profile, 6, 6, x, y, middle, 20, 20, up, 2, 1); });
+  const Picture picture = view.paint();
+  int inked = 0;
+  for (int v = 85; v < 110; ++v) inked += picture.at(99, v) != 0xFFFFFF || picture.at(100, v) != 0xFFFFFF;
+  EXPECT_GT(inked, 20);
+}
+
 double facesOf(RDElement* e, BoundView& view) {
   RecordingFx fx;
   RDDrawContext& context = view.view->drawContext;
