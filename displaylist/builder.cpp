@@ -242,8 +242,9 @@ ElementRecord* recordOf(ElementRecord* head, SymbologyKey key) {
     return record;
   }
   if (!others) {
-    others.emplace();
-    for (ElementRecord* record = head->next; record; record = record->next) (*others)[record->symbologyKey] = record;
+    std::unordered_map<SymbologyKey, ElementRecord*> found;
+    for (ElementRecord* record = head->next; record; record = record->next) found[record->symbologyKey] = record;
+    others = std::move(found);
   }
   const auto found = others->find(key);
   return found == others->end() ? nullptr : found->second;
@@ -256,17 +257,19 @@ void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* s
     const bool isKept = head->geometry;  // a symbology that got nothing is replaced
     const SymbologyKey last = head->symbologyKey;
     ElementRecord* const earlier = recordOf(head, key);
+    auto others = std::exchange(builder->behindHead, std::nullopt);  // when memory runs out they are searched anew
     if (earlier) {
       isKept ? exchangeContents(head, earlier) : replaceEmptyHead(head, earlier);
     } else {
       if (isKept) startRun(head);
       head->flags = (head->flags & ~ElementFlag::OwnSymbology) | (own ? ElementFlag::OwnSymbology : 0);
     }
-    if (auto& others = builder->behindHead) {
+    openHead(head);
+    if (others) {
       others->erase(key);
       if (isKept) (*others)[last] = earlier ? earlier : head->next;
+      builder->behindHead = std::move(others);
     }
-    openHead(head);
   }
   head->symbologyKey = key;
   head->matSymb = symbology;

@@ -79,6 +79,28 @@ TEST(Memory, RunsOutInTheLibraryAlone) {
   rdw_destroy(window);
 }
 
+TEST(Memory, ThePartsOfAnElementAreFoundAfterwards) {
+  constexpr double line[] = {5, 5, 0, 60, 20, 0};
+  constexpr uintptr_t parts = 16;
+  const RDMatSymb* const look = rd_defineMatSymbCI(1, 1, 0, 0, 1, 0);
+  RDCache* const cache = rd_createCache(0);
+  for (int most = 0, enough = false; !enough; ++most) {
+    RDElement* const e = rd_beginElement(cache, 1, nullptr);
+    const auto addTo = [&](uintptr_t key) { rd_setSubElemMatSymb(e, key, look), rd_addLineStrip(e, 2, line); };
+    for (uintptr_t key = 1; key <= parts; ++key) {
+      if (key == parts / 2) untilFailure = most;
+      addTo(key);
+    }
+    enough = untilFailure >= 0;
+    untilFailure = -1;
+    for (uintptr_t key = 1; key <= parts; ++key) addTo(key);
+    rd_endElement(e);
+    for (uintptr_t key = 1; key <= parts; ++key) rd_deleteSubElement(e, key);
+    EXPECT_EQ(rd_findElemMatSymbMaxCI(e), -1) << most;
+  }
+  rd_deleteCache(cache);
+}
+
 // Whichever allocation of a call fails, it does all that it should or says that it did not, and the next one makes
 // good.
 TEST(Memory, NothingIsLostInSilence) {
