@@ -255,7 +255,7 @@ void RDRenderState::installDefaultView() {
 
 void RDRenderState::enterPixelView() {
   if (drawContext->pixelMode) return;
-  drawContext->preparedEntry = nullptr;  // made for the other definition
+  drawContext->preparedEntry = nullptr, drawContext->clipDirty = true;  // made for the other definition
   savedDef = def;
   const Rect narrowed = sidePlaneRect;
   makePixelDefinition(*this);
@@ -267,7 +267,7 @@ void RDRenderState::enterPixelView() {
 
 void RDRenderState::restoreDefinition() {
   if (drawContext->pixelMode) return;
-  drawContext->preparedEntry = nullptr;
+  drawContext->preparedEntry = nullptr, drawContext->clipDirty = true;
   def = savedDef;
   const Rect narrowed = sidePlaneRect;
   updatePixelScales();

@@ -9,6 +9,7 @@
 #include "draw/rdfx.h"
 #include "rendara/curves.h"
 #include "rendara/view.h"
+#include "tests/display/definition.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
 
@@ -554,6 +555,35 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
   EXPECT_EQ(pictures[0].at(30, 8), seenRed);
   EXPECT_EQ(pictures[0].at(30, 23), seenRed);
   EXPECT_TRUE(samePicture(pictures[1], pictures[0]));
+}
+
+TEST_F(Immediate, aClipHoldsInPixelModeAndAfterIt) {
+  const double corners[][3] = {{0, 0, -10}, {128, 0, -10}, {0, 96, -10}, {0, 0, 10}};  // 2 units a pixel
+  rd_defineFrustum(scene.view, corners[0], corners[1], corners[2], corners[3], 1);
+  const Definition left{{{-1, 0, 0, -40}}};
+  open();
+  rdi_overlay(scene.view);
+  rdi_pushTransClip(scene.view, 0, nullptr, 0, left.host());
+  current(red);
+  const auto drawAt = [&](double y) {
+    const double level[] = {5, y, 0, 60, y, 0};
+    rdi_displayLineStrip(scene.view, nullptr, 2, level);
+  };
+  drawAt(20);
+  rdi_pixelMode(scene.view, 1);
+  drawAt(8);
+  rdi_pixelMode(scene.view, 0);
+  drawAt(60);
+  rd_popTransClip(scene.view);
+  close();
+  const Picture picture = scene.picture();
+  const auto ink = [&](int y) {
+    int n = 0;
+    for (int x = 0; x < 64; ++x) n += picture.at(x, y) == seenRed;
+    return n;
+  };
+  EXPECT_NEAR(ink(8), 40 - 5, 1);
+  for (const int y : {48 - 20 / 2, 48 - 60 / 2}) EXPECT_NEAR(ink(y) + ink(y - 1), (40 - 5) / 2, 1) << y;
 }
 
 TEST_F(Immediate, aRubberBandInAnotherModeLeavesTheViewInItsOwn) {
