@@ -295,8 +295,30 @@ static ClipTransform within(const ClipTransform& parent, const ClipRecord& clip)
   return transform;
 }
 
+static void place(PlaneSet& plane, const PlaneSet& source, const ClipTransform& transform) {
+  plane.normal = turnedNormal(transform, source.normal);
+  plane.point = plane.normal * dot(plane.normal, transform.point(source.point));
+  plane.pieceId = source.pieceId;
+  plane.attribute = source.attribute;
+  plane.place = transform.translation;
+}
+
 ClipTransform ClipSetEntry::transformOfPixels() const {
   return parent ? within(parent->transformOfPixels(), *clip) : ClipTransform();
+}
+
+std::vector<PlaneSet> ClipSetEntry::planesOfPixels() const {
+  std::vector<PlaneSet> planes;
+  for (const ClipSetEntry* entry = this; entry->parent; entry = entry->parent) {
+    const auto groupId = uint32_t(planes.size());
+    for (const PlaneSet* source = entry->clip->planeSets; source; source = source->next) {
+      PlaneSet& plane = planes.emplace_back();
+      place(plane, *source, entry->transformOfPixels());
+      plane.groupId = groupId, plane.facesView = entry->frameMode != 0;
+    }
+  }
+  for (size_t i = 1; i < planes.size(); ++i) planes[i - 1].next = &planes[i];
+  return planes;
 }
 
 void ClipTree::evaluate(ClipSetEntry* entry) {
@@ -331,14 +353,10 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   const uint32_t stamp = clip.planeSets ? nextStamp() : 0;
   for (const PlaneSet* source = clip.planeSets; source; source = source->next) {
     PlaneSet* plane = planes_.take();
-    plane->normal = turnedNormal(entry.transform, source->normal);
-    plane->point = plane->normal * dot(plane->normal, entry.transform.point(source->point));
+    place(*plane, *source, entry.transform);
     plane->groupId = groupId;
-    plane->pieceId = source->pieceId;
-    plane->attribute = source->attribute;
     plane->stamp = stamp;
     plane->facesView = entry.frameMode != 0;
-    plane->place = entry.transform.translation;
     plane->next = std::exchange(entry.planeSets, plane);
   }
 }

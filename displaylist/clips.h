@@ -91,8 +91,9 @@ struct ClipSetEntry {
   ClipSetEntry* fillAround = nullptr;  // of a filled one: the next above it, in which it lies
 
   bool isTemporary() const { return clip && clip->clipFlags & ClipFlag::Temporary; }
-  // That of the chain without the root transform, which places the world and not the pixels of a window.
+  // Those of the chain without the root transform, which places the world and not the pixels of a window.
   ClipTransform transformOfPixels() const;
+  std::vector<PlaneSet> planesOfPixels() const;
 };
 
 // What a filled clip leaves open in a view, in the plane of the picture.

@@ -60,7 +60,9 @@ void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
   const PlaneSet* planes = cuttingPlanes(context, entry);
   if (!context.clipDirty && !context.openPlanes && planes && planes->stamp == context.clipStamp) return;
   if (context.rasterClipOn) setRasterClip(*context.renderState, false);
-  context.displayContext->buildPaintClip(planes);
+  std::vector<PlaneSet> ofPixels;
+  if (context.pixelMode && !context.openPlanes) ofPixels = entry.planesOfPixels();
+  context.displayContext->buildPaintClip(ofPixels.empty() ? planes : ofPixels.data());
   context.clipStamp = planes ? planes->stamp : 0;
   if (!planes) context.displayContext->clipMode = 0;
   context.clipDirty = false;

@@ -537,6 +537,7 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereInAViewThatLeavesItsWindow) {
 TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
   const double tall[] = {1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, centre[] = {44, 20},
                level[] = {5, 8, 0, 60, 8, 0}, down[] = {1, 0, 0, 0, 0, 1, 0, 15, 0, 0, 1, 0, 0, 0, 0, 1};
+  const Definition slanting{{{-0.6, -0.8, 0, -30.4}}};
   Picture pictures[2];
   for (Picture& picture : pictures) {
     open();
@@ -545,7 +546,7 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
     rdi_pixelMode(scene.view, 1);
     current(red);
     rdi_displayLineStrip(scene.view, nullptr, 2, level);
-    rdi_pushTransClip(scene.view, 0, down, 0, nullptr);
+    rdi_pushTransClip(scene.view, 0, down, 0, slanting.host());
     rdi_displayLineStrip(scene.view, nullptr, 2, level);
     rd_popTransClip(scene.view);
     close();
