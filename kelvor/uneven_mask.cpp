@@ -141,13 +141,16 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
   const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
   const SegmentReach own(middle, segment, way);
   const float perLength2 = perSquare(way);
-  // Where no other segment goes on, nothing but a round end lies behind this one: that gets what is the closest, later.
-  const size_t n = middle.ends.size();
-  const bool isFirst = std::isfinite(middle.above);
-  const bool isOpen[] = {isFirst && middle.ends[(2 * segment + n - 1) % n] != a,
-                         isFirst && middle.ends[(2 * segment + 2) % n] != b};
-  const float halfPixel = (std::abs(way.x) + std::abs(way.y)) / 2 * perLength2;  // as far as its corners
-  const float least = isOpen[0] ? -halfPixel : -INFINITY, most = isOpen[1] ? 1 + halfPixel : INFINITY;
+  // What lies beyond an end belongs to the next segment, unless that turns away from it, and in a gap to none. Only the
+  // line itself may end round. Where segments meet each has a depth of its own.
+  const auto wayOn = [&](size_t end, size_t next) -> Vec2f {
+    if (next >= middle.ends.size() || std::isinf(middle.above)) return {};
+    const auto at = [&](size_t i) { return Vec2f{middle.ends[i].x, middle.ends[i].y}; };
+    return at(next) == at(end) ? at(next ^ 1) - at(end) : at(end) - at(end ^ 1);
+  };
+  const Vec2f before = wayOn(2 * segment, 2 * segment - 1), behind = wayOn(2 * segment + 1, 2 * segment + 2);
+  const auto halfPixel = [](Vec2f v) { return (std::abs(v.x) + std::abs(v.y)) / 2; };  // as far as its corners
+  const float mostBefore = halfPixel(before), mostBehind = halfPixel(behind);
   const ClipRect box = boxAround(a, b, reach, m);
   // What a row has in reach lies so far on both sides of where the segment's line crosses it, but for rounding.
   const bool crosses = std::abs(way.x) < 1024 * std::abs(way.y);
@@ -179,7 +182,9 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
       uint32_t* const owners = &owners_[row + size_t(x)];
       const Packed closest = _mm_load_ps(distances), depth = _mm_load_ps(depths);
       const Packed beside = own.toSides(z, on), below = own.below(z);
-      const Ints closer = (distance <= beside * beside) & (t >= least) & (t <= most) & (z >= depth - below) &
+      const Ints isBefore = (t < 0.0f) & (across * before.x + down * before.y > mostBefore);
+      const Ints isBehind = (t > 1.0f) & ((across - way.x) * behind.x + (down - way.y) * behind.y > mostBehind);
+      const Ints closer = (distance <= beside * beside) & ~isBefore & ~isBehind & (z >= depth - below) &
                           ((distance < closest) | (z > depth + below));
       if (!_mm_movemask_ps(Packed(closer))) continue;
       blocks_[size_t((y - m.top) / side) * blockColumns(m, side) + size_t(x / side)].known = false;

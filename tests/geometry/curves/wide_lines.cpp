@@ -577,20 +577,47 @@ TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
   EXPECT_EQ(picture.at(126, 119 - 61), 0xFF0000u);
 }
 
-// There and back, above a plate and below it.
+// There and back, above a plate and below it, also in short steps.
 TEST(Dashes, LeaveGapsThroughWhichNothingDeeperShines) {
   const float pairs[] = {20, 20};
   rd_defineLineDashLengths(20, 1, pairs);
-  Plan plan(0);
-  plan.road(0xFF0000, 40, {{10, 60, 30}, {290, 60, 30}});
-  const double way[] = {20, 60, 60, 250, 60, 60, 250, 60, 0, 20, 60, 0};
-  plan.element(rd_defineMatSymbExt(0x0000FF, 0, 0, 0, 8, 8, 0, 20, 0),
-               [&](RDElement* e) { rd_addLineStrip(e, 4, way); });
-  const Picture picture = plan.paint();
-  for (int x = 30; x < 200; x += 40) {
-    EXPECT_EQ(picture.at(x, 119 - 60), 0xFF0000u) << x;
-    EXPECT_EQ(picture.at(x + 20, 119 - 60), 0x0000FFu) << x;
+  for (const int step : {230, 2}) {
+    Plan plan(0);
+    plan.road(0xFF0000, 40, {{10, 60, 30}, {290, 60, 30}});
+    std::vector<Vec3d> way;
+    for (int x = 20; x <= 250; x += step) way.push_back({double(x), 60.0 + x % 4 * 0.1, 60});
+    for (int x = 250; x >= 20; x -= step) way.push_back({double(x), 60.0 + x % 4 * 0.1, 0});
+    plan.element(rd_defineMatSymbExt(0x0000FF, 0, 0, 0, 8, 8, 0, 20, 0),
+                 [&](RDElement* e) { rd_addLineStrip(e, int(way.size()), &way[0].x); });
+    const Picture picture = plan.paint();
+    for (int x = 30; x < 200; x += 40)
+      for (const int aside : {-7, 0, 7}) {
+        EXPECT_EQ(picture.at(x + aside, 119 - 60), 0xFF0000u) << step << ' ' << x + aside;
+        EXPECT_EQ(picture.at(x + 20 + aside, 119 - 60), 0x0000FFu) << step << ' ' << x + 20 + aside;
+      }
   }
+}
+
+// Where a curved line comes out from behind a wall it ends as round as without that.
+TEST(WideLines, EndRoundBesideWhatHidesTheRest) {
+  rd_defineLineFinishes(19, 4, 4, 2);
+  const double way[] = {20, 60, 0, 100, 60, 30, 106, 60, 32},
+               wall[] = {60, 10, 50, 104, 10, 50, 104, 110, 50, 60, 110, 50};
+  size_t seen[2];
+  for (const bool hasWall : {false, true}) {
+    Plan plan(0);
+    rd_viewSmooth(plan.view, 0, 32 | 1);  // with edges
+    plan.element(rd_defineMatSymbExt(0x0000FF, 0, 0, 0, 40, 40, 0, 19, 0),
+                 [&](RDElement* e) { rd_addLineStrip(e, 3, way); });
+    if (hasWall)
+      plan.element(rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, wall, 1); });
+    const Picture picture = plan.paint();
+    seen[hasWall] = 0;
+    for (int x = 108; x < 140; ++x)
+      for (int y = 0; y < 120; ++y) seen[hasWall] += picture.at(x, y) == 0xFF0000;
+  }
+  EXPECT_GT(seen[0], 400u);
+  EXPECT_EQ(seen[1], seen[0]);
 }
 
 // So many that floats no longer tell one from the next.
