@@ -19,13 +19,14 @@ class LateStrokes {
   // It stays until the next one is added.
   GlyphItem of(uint32_t middle) const;
   void renumber(uint32_t middle, uint32_t now) { strokes_[find(middle)].middle = now; }
-  void clear() { strokes_.clear(), corners_.clear(), ends_.clear(); }
+  void clear() { strokes_.clear(), corners_.clear(), ends_.clear(), widths_.clear(); }
   size_t count() const { return strokes_.size(); }
 
  private:
   struct Stroke {
     uint32_t middle;
     size_t firstCorner, firstEnd;  // of its loops
+    size_t firstWidth;             // of its middle
     GlyphItem item;
   };
   size_t find(uint32_t middle) const;
@@ -33,6 +34,7 @@ class LateStrokes {
   std::vector<Stroke> strokes_;
   std::vector<Vec2f> corners_;
   std::vector<uint32_t> ends_;
+  std::vector<float> widths_;
 };
 
 }  // namespace kelvor

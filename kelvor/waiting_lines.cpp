@@ -99,7 +99,8 @@ void WaitingLines::keep(const Vertices& v, bool coloured, uint32_t flags, uint32
 
 // Its middle waits as a strip. Between segments that do not meet it takes a step that is asked at its end alone.
 void WaitingLines::keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t hidden) {
-  places_.clear(), ends_.clear();
+  places_.clear(), ends_.clear(), widths_.clear();
+  const std::span<const float> widths = stroke.middle.widths;
   for (size_t i = 0; i < stroke.middle.ends.size(); i += 2) {
     const Vec3f &a = stroke.middle.ends[i], &b = stroke.middle.ends[i + 1];
     if (!isFinite(a) || !isFinite(b)) return;
@@ -108,8 +109,12 @@ void WaitingLines::keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t h
       places_.push_back(a);
     }
     places_.push_back(b), ends_.push_back({a, b});
+    while (!widths.empty() && widths_.size() < 2 * ends_.size())  // of the step, too
+      widths_.insert(widths_.end(), {widths[i], widths[i + 1]});
   }
-  lines.strokes.add(uint32_t(lines.lines.size()), stroke);
+  GlyphItem kept = stroke;
+  kept.middle.widths = widths_;
+  lines.strokes.add(uint32_t(lines.lines.size()), kept);
   lines.add(places_, nullptr, look, hidden, LateLines::Strip | LateLines::Stroke, ends_);
 }
 
@@ -199,7 +204,8 @@ void WaitingLines::paint(PartsOfLine parts, Place place, uint32_t& look, Paintin
 void WaitingLines::paintStroke(PartsOfLine parts, Place place, uint32_t look, Painting& painting) {
   const LateLines::Line& line = lines.lines[parts[0].line];
   const std::span<const Vec3f> at = lines.of(line);
-  places_.clear(), shown_.clear();
+  GlyphItem stroke = lines.strokes.of(parts[0].line);
+  places_.clear(), shown_.clear(), widths_.clear();
   for (const LineParts::Part& part : parts)
     for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
       const auto [a, b] = lines.endsOf(line, i);
@@ -207,11 +213,13 @@ void WaitingLines::paintStroke(PartsOfLine parts, Place place, uint32_t look, Pa
       const float from = i == part.from.segment ? part.from.share : 0, to = i == part.to.segment ? part.to.share : 1;
       places_.insert(places_.end(), {a + (b - a) * from, to == 1 ? b : a + (b - a) * to});
       shown_.push_back(part.place == place);
+      if (stroke.middle.widths.empty()) continue;
+      const float width = stroke.middle.widths[2 * i], widens = stroke.middle.widths[2 * i + 1] - width;
+      widths_.insert(widths_.end(), {width + widens * from, width + widens * to});
     }
   const auto has = [this](uint8_t shown) { return std::ranges::find(shown_, shown) != shown_.end(); };
   if (!has(1)) return;
-  GlyphItem stroke = lines.strokes.of(parts[0].line);
-  stroke.middle.ends = places_, stroke.middle.widths = {};
+  stroke.middle.ends = places_, stroke.middle.widths = widths_;
   if (has(0))
     stroke.middle.shown = shown_;
   else if (stroke.middle.isEven)

@@ -65,6 +65,7 @@ class WaitingLines {
   std::vector<SegmentPart> segmentParts_, nextParts_;  // that show, of a segment and of the next one
   std::vector<Vec3f> places_, colours_;
   std::vector<uint8_t> shown_;  // of the segments between places
+  std::vector<float> widths_;   // at their ends
   std::vector<SegmentEnds> ends_;
 };
 

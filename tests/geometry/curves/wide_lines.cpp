@@ -640,15 +640,19 @@ TEST(Dashes, AreGreyBehindMillionsOfOthersOnHills) {
 
 // A tapered line climbs over a beam, above its own broad beginning.
 TEST(WideLines, LiftNothingBesideTheirThinEnd) {
-  Plan plan(0);
-  plan.road(0xFF0000, 40, {{140, 10, 30}, {140, 110, 30}});
+  const double beam[] = {120, 10, 30, 160, 10, 30, 160, 110, 30, 120, 110, 30};
   const double way[] = {20, 60, 0, 250, 60, 0, 270, 70, 60, 20, 70, 60};
-  plan.element(rd_defineMatSymbExt(0x0000FF, 0, 0, 0, 40, 1, 0, 0, 0),
-               [&](RDElement* e) { rd_addLineStrip(e, 4, way); });
-  const Picture picture = plan.paint();
-  EXPECT_EQ(picture.at(140, 119 - 55), 0x0000FFu);
-  EXPECT_EQ(picture.at(140, 119 - 70), 0xFF0000u);
-  EXPECT_EQ(picture.at(80, 119 - 55), 0xFF0000u);
+  for (const bool edges : {false, true}) {
+    Plan plan(0);
+    rd_viewSmooth(plan.view, 0, 32 | edges);
+    plan.element(rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, beam, 1); });
+    plan.element(rd_defineMatSymbExt(0x0000FF, 0, 0, 0, 40, 1, 0, 0, 0),
+                 [&](RDElement* e) { rd_addLineStrip(e, 4, way); });
+    const Picture picture = plan.paint();
+    EXPECT_EQ(picture.at(140, 119 - 55), 0x0000FFu) << edges;
+    EXPECT_EQ(picture.at(140, 119 - 70), 0xFF0000u) << edges;
+    EXPECT_EQ(picture.at(80, 119 - 55), 0xFF0000u) << edges;
+  }
 }
 
 // A way that climbs over a beam runs on below it, where a section has cut away what lay above.
