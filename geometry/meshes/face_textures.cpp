@@ -211,7 +211,8 @@ MeshView withTexCoords(const RDDrawContext& context, const TriFace& mesh, const 
       triangles[t] = verticesOf(from, t, turned);
       for (size_t k = 0; k < 3; ++k, ++vertexCount) {
         const uint32_t v = triangles[t][k];
-        positions[vertexCount] = drawn.positions[v], normals[vertexCount] = drawn.normals[v];
+        positions[vertexCount] = drawn.positions[v];
+        if (normals) normals[vertexCount] = drawn.normals[v];
         if (colours) colours[vertexCount] = drawn.colours[v];
         if (placed) placed[t][k] = context.placement.rotation * drawn.positions[v];
       }

@@ -22,6 +22,7 @@
 #include "geometry/meshes/stretched_mesh.h"
 #include "geometry/surfaces/surface_pass.h"
 #include "paint/ranges.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -98,8 +99,9 @@ void TriFace::draw(RDDrawContext& context) {
     MeshView mesh{edges, faces, groupCount, groups, positions, meshNormals, meshColours, uvs, meshFlags, adjacency};
     std::optional<DrawMemory> memory;
     size_t count = vertexCount;
-    // Over meshes in colours of their own a texture runs on, by the x and y of the element.
-    if (faces && meshNormals && !uvs && !texture && asksForTexCoords(context))
+    // Over meshes in colours of their own a texture runs on, by the x and y of the element. A gradient has an end.
+    const auto runsOn = [&] { return !meshNormals && context.fillTexture->kind != TextureKind::Gradient; };
+    if (faces && !uvs && !texture && asksForTexCoords(context) && !runsOn())
       mesh = withTexCoords(context, *this, mesh, count, *memory.emplace(context.drawMemory));
     if (!clipped) return fx.mesh(mesh);
     display.loadMeshVertices(count, mesh.positions, mesh.normals, mesh.colours, mesh.texCoords);

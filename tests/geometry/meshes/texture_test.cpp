@@ -186,6 +186,22 @@ TEST(MeshTexture, RunsOnOverMeshesInColoursOfTheirOwn) {
     }
 }
 
+// Of a gradient, which does not repeat, nothing but the mean colour would be left.
+TEST(MeshTexture, ShowsAllOfAGradientOnAMeshInColoursOfItsOwn) {
+  const uint32_t stops[] = {0x0000FF, 0xFF0000};
+  const double corners[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
+  const int32_t halves[] = {1, 2, 3, 1, 3, 4};
+  const std::vector<float> white(12, 1.0f);
+  MappedScene scene(100, 100);
+  RDGradientFill* const across = rd_defineGradientFill(0, 0, 1, 2, stops, nullptr, nullptr, nullptr);
+  scene.element(rd_defineFullMatSymb(0, 0, 1, 0, 0, 0, 0, across, 0, 0), [&](RDElement* e) {
+    rd_addIlluminatedTriMesh(e, 6, halves, halves, nullptr, corners, white.data(), nullptr, 0);
+  });
+  const Picture seen = scene.paint();
+  EXPECT_GT(seen.at(14, 50) >> 16, 200u);
+  EXPECT_GT(seen.at(86, 50) & 255, 200u);
+}
+
 // Also where so many cells are cut into batches.
 TEST(MeshTexture, LiesOnEachCellOfALargeNet) {
   constexpr int32_t cells = 40, columns = cells + 1;
