@@ -193,15 +193,7 @@ void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const Tr
   const auto isMarked = [](const TriFaceGroup& g) { return g.isPairs() && g.kind & TriFaceGroup::Disabled; };
   work_->path.marksEdges = std::any_of(group, group + groups, isMarked);
   // What a clip leaves of a curved mesh has its texture, also where that is flat.
-  const Vec3f* const normals = work_->points.normals;
-  const auto isCurved = [&](const TriFaceGroup& g) {
-    return g.isFaces() && curvesTexture(context_, {.kind = FaceKind(g.kind),
-                                                   .indexCount = g.count,
-                                                   .indices = g.indices,
-                                                   .vertexCount = g.vertexCount(),
-                                                   .normals = g.part(normals)});
-  };
-  const uint32_t flags = fill && std::any_of(group, group + groups, isCurved) ? uint32_t(MeshView::Curved) : 0;
+  const bool curved = fill && curvesTexture(context_, {group, groups}, work_->points.normals);
   for (const TriFaceGroup* end = group + groups; group != end; ++group) {
     if (group->isPairs()) {
       for (size_t i = 0; edges && i + 2 <= group->count; i += 2) {
@@ -212,7 +204,7 @@ void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const Tr
       addFaces(group->kind == TriFaceGroup::Quads, group->count, group->indices, group->firstVertex, edges, fill);
     }
   }
-  flush(edges, fill, flags);
+  flush(edges, fill, curved ? uint32_t(MeshView::Curved) : 0);
 }
 
 bool DisplayContext::drawsCutEdges(bool edges) const {

@@ -135,21 +135,19 @@ void RDFXImp::mesh(const MeshView& mesh) {
     };
     std::span shown(begin, end);
     const auto drawFaces = [&] {
-      const auto setOf = [&](const TriFaceGroup& group) -> FaceSet {
-        return {FaceKind(group.kind),       group.count,         group.indices, group.vertexCount(),
-                group.part(points),         group.part(normals), nullptr,       group.part(mesh.colours),
-                group.part(mesh.texCoords), TexKind::Coordinates};
-      };
-      const auto isCurved = [&](const TriFaceGroup& group) {
-        return group.isFaces() && curvesTexture(*context_, setOf(group));
-      };
-      const bool curved = mesh.flags & MeshView::Curved || std::any_of(begin, end, isCurved);
-      for (const TriFaceGroup& group : shown) {
-        if (!group.isFaces()) continue;
-        FaceSet set = setOf(group);
-        set.isCurved = curved;
-        faces(set);
-      }
+      const bool curved = mesh.flags & MeshView::Curved || curvesTexture(*context_, {begin, end}, normals);
+      for (const TriFaceGroup& group : shown)
+        if (group.isFaces())
+          faces({.kind = FaceKind(group.kind),
+                 .indexCount = group.count,
+                 .indices = group.indices,
+                 .vertexCount = group.vertexCount(),
+                 .positions = group.part(points),
+                 .normals = group.part(normals),
+                 .colours = group.part(mesh.colours),
+                 .texData = group.part(mesh.texCoords),
+                 .texKind = TexKind::Coordinates,
+                 .isCurved = curved});
     };
     const auto drawEdges = [&] {
       if (exports() && !mesh.colours) return drawSegments(points, forEachMeshEdge);  // they run on from group to group

@@ -32,6 +32,13 @@ bool isFaceted(const FaceSet& set) {
   return faceted;
 }
 
+// Whether the texture should lie in the plane of each face, and one has none.
+bool isCurved(const RDDrawContext& context, const FaceSet& set) {
+  const MappingRecord* const record = context.textureMapping;
+  return record && record->kind & MappingKind::FacePlane && set.normals &&
+         !(set.kind == FaceKind::Quads ? isFaceted<4>(set) : isFaceted<3>(set));
+}
+
 SplitCorner cornerOf(const FaceSet& set, uint32_t i) {
   return {set.positions[i], set.normals ? set.normals[i] : Vec3f{}, set.colours ? set.colours[i] : Vec3f{}};
 }
@@ -47,10 +54,14 @@ void forEachTriangle(const SplitCorner (&corners)[N], Visit visit) {
 
 }  // namespace
 
-bool curvesTexture(const RDDrawContext& context, const FaceSet& set) {
-  const MappingRecord* const record = context.textureMapping;
-  return record && record->kind & MappingKind::FacePlane && set.normals &&
-         !(set.kind == FaceKind::Quads ? isFaceted<4>(set) : isFaceted<3>(set));
+bool curvesTexture(const RDDrawContext& context, std::span<const TriFaceGroup> groups, const Vec3f* normals) {
+  return normals && std::ranges::any_of(groups, [&](const TriFaceGroup& group) {
+           return group.isFaces() && isCurved(context, {.kind = FaceKind(group.kind),
+                                                        .indexCount = group.count,
+                                                        .indices = group.indices,
+                                                        .vertexCount = group.vertexCount(),
+                                                        .normals = group.part(normals)});
+         });
 }
 
 void TexCoordDrivers::makeRoom(size_t corners, const Pieces& pieces) {
@@ -128,7 +139,7 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   const auto* own = set.texKind == TexKind::Coordinates ? static_cast<const Vec2f*>(set.texData) : nullptr;
   MappingInput input{draw.objectTransform, draw.span, false, own != nullptr};
   if (set.texKind == TexKind::Mapping) input.plane = static_cast<const TexturePlaneRecord*>(set.texData);
-  input.smooth = set.isCurved || curvesTexture(draw.context, set);
+  input.smooth = set.isCurved || isCurved(draw.context, set);
   if (!set.normals) input.normal = set.constantNormal;
   input.normalsOut = draw.normalsOut;
   TextureMappingState state;

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -20,8 +21,8 @@ struct MappedDraw {
   bool normalsOut = false;  // also where the element is mirrored
 };
 
-// Whether the texture should lie in the plane of each face, and one has none.
-bool curvesTexture(const RDDrawContext& context, const FaceSet& set);
+// Whether the texture should lie in the plane of each face of a mesh, and one has none.
+bool curvesTexture(const RDDrawContext& context, std::span<const TriFaceGroup> groups, const Vec3f* normals);
 
 // Keeps its memory from draw to draw; nothing else.
 class TexCoordDrivers {
