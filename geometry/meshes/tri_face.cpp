@@ -75,12 +75,20 @@ struct TexelLengths {
   Vec2f typical() const {
     Vec2f result{1, 1};
     for (size_t k = 0; k < 2 && n; ++k) {
-      const auto mean = float(sum[k] / double(n));
-      result[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
+      const double mean = sum[k] / double(n);
+      result[k] = float(mean + std::sqrt(std::abs(squares[k] / double(n) - mean * mean)));
     }
     return result;
   }
 };
+
+// By more than rounding.
+bool differ(const Mat3f& a, const Mat3f& b) {
+  float most = 0;
+  for (size_t i = 0; i < 3; ++i)
+    for (size_t k = 0; k < 3; ++k) most = std::max(most, std::abs(a[i][k] - b[i][k]));
+  return most > 1e-5f;
+}
 
 }  // namespace
 
@@ -191,15 +199,18 @@ const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
 }
 
 Vec2f TriFace::lengthInView(const Placement& placement) const {
-  const Mat3f placed = placement.orthonormal ? Mat3f() : placement.rotation;
-  if (texCoords->measured != placed) {
+  const bool stretches = !placement.orthonormal;
+  const float size = stretches ? std::sqrt(placement.meanScale2) : placement.maxScale;
+  Mat3f placed;
+  for (size_t i = 0; stretches && i < 3; ++i) placed[i] = placement.rotation[i] * (1 / size);
+  const Mat3f stretch = transposed(placed) * placed;
+  const MeshTexCoords::Measured& known = texCoords->measured[stretches];
+  if (differ(known.stretch, stretch)) {
     TexelLengths lengths;
     forEachPiece([&](const TriFace& piece) { lengths.add(piece, placed); });
-    forEachPiece([&](const TriFace& piece) {
-      piece.texCoords->texelScale = lengths.typical(), piece.texCoords->measured = placed;
-    });
+    forEachPiece([&](const TriFace& piece) { piece.texCoords->measured[stretches] = {stretch, lengths.typical()}; });
   }
-  return placement.orthonormal ? texCoords->texelScale * placement.maxScale : texCoords->texelScale;
+  return known.unit * size;
 }
 
 template <class Visit>

@@ -17,8 +17,11 @@ struct MeshTexCoords {
   Vec2f offset, scale;     // (uv - offset) * scale runs from 0 to 1
   Vec2f* whole = nullptr;  // these, from the first use by a world-size mapping on
   const TriFace* next = nullptr;  // in the ring of pieces that one texture runs over, or null
-  Vec2f texelScale{1, 1};         // how long a unit of it is, over all of them
-  Mat3f measured{{}};             // under this transform
+  // How long a unit of it is over all of them, as they are and as a view stretched them last.
+  struct Measured {
+    Mat3f stretch{{}};  // the products of the axes: views turn and zoom
+    Vec2f unit{1, 1};
+  } measured[2];
 };
 
 struct Placement;
