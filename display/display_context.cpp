@@ -188,12 +188,12 @@ void DisplayContext::drawIndexedFaces(bool edges, bool fill, int32_t kind, size_
   flush(edges, fill);
 }
 
-void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group) {
+void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group, bool curved) {
   if (!prepare()) return;
   const auto isMarked = [](const TriFaceGroup& g) { return g.isPairs() && g.kind & TriFaceGroup::Disabled; };
   work_->path.marksEdges = std::any_of(group, group + groups, isMarked);
   // What a clip leaves of a curved mesh has its texture, also where that is flat.
-  const bool curved = fill && curvesTexture(context_, {group, groups}, work_->points.normals);
+  curved = curved || (fill && curvesTexture(context_, {group, groups}, work_->points.normals));
   for (const TriFaceGroup* end = group + groups; group != end; ++group) {
     if (group->isPairs()) {
       for (size_t i = 0; edges && i + 2 <= group->count; i += 2) {

@@ -79,7 +79,8 @@ class DisplayContext {
   void drawPolyline(uint32_t flags);
   // Triangles, or quads when the kind is 4. `edges` also draws the edges that the clip cuts into them.
   void drawIndexedFaces(bool edges, bool fill, int32_t kind, size_t n, const uint16_t* indices);
-  void drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group);
+  // `curved`: whatever these faces are, others of their mesh have no texture plane of their own.
+  void drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group, bool curved = false);
   void drawPoints();
   // Lists of their own points. `edges` draws their segments and the edges that the clip cuts into the faces; `contours`
   // tells that the effects layer looks for edges between the faces.

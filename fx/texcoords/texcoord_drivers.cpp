@@ -32,11 +32,12 @@ bool isFaceted(const FaceSet& set) {
   return faceted;
 }
 
-// Whether the texture should lie in the plane of each face, and one has none.
-bool isCurved(const RDDrawContext& context, const FaceSet& set) {
-  const MappingRecord* const record = context.textureMapping;
-  return record && record->kind & MappingKind::FacePlane && set.normals &&
-         !(set.kind == FaceKind::Quads ? isFaceted<4>(set) : isFaceted<3>(set));
+bool isCurved(const FaceSet& set) {
+  return set.normals && !(set.kind == FaceKind::Quads ? isFaceted<4>(set) : isFaceted<3>(set));
+}
+
+bool wantsFacePlanes(const RDDrawContext& context) {
+  return context.textureMapping && context.textureMapping->kind & MappingKind::FacePlane;
 }
 
 SplitCorner cornerOf(const FaceSet& set, uint32_t i) {
@@ -54,14 +55,18 @@ void forEachTriangle(const SplitCorner (&corners)[N], Visit visit) {
 
 }  // namespace
 
+bool areCurved(std::span<const TriFaceGroup> groups, const Vec3f* normals) {
+  return std::ranges::any_of(groups, [&](const TriFaceGroup& group) {
+    return group.isFaces() && isCurved({.kind = FaceKind(group.kind),
+                                        .indexCount = group.count,
+                                        .indices = group.indices,
+                                        .vertexCount = group.vertexCount(),
+                                        .normals = group.part(normals)});
+  });
+}
+
 bool curvesTexture(const RDDrawContext& context, std::span<const TriFaceGroup> groups, const Vec3f* normals) {
-  return normals && std::ranges::any_of(groups, [&](const TriFaceGroup& group) {
-           return group.isFaces() && isCurved(context, {.kind = FaceKind(group.kind),
-                                                        .indexCount = group.count,
-                                                        .indices = group.indices,
-                                                        .vertexCount = group.vertexCount(),
-                                                        .normals = group.part(normals)});
-         });
+  return wantsFacePlanes(context) && areCurved(groups, normals);
 }
 
 void TexCoordDrivers::makeRoom(size_t corners, const Pieces& pieces) {
@@ -139,7 +144,7 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   const auto* own = set.texKind == TexKind::Coordinates ? static_cast<const Vec2f*>(set.texData) : nullptr;
   MappingInput input{draw.objectTransform, draw.span, false, own != nullptr};
   if (set.texKind == TexKind::Mapping) input.plane = static_cast<const TexturePlaneRecord*>(set.texData);
-  input.smooth = set.isCurved || isCurved(draw.context, set);
+  input.smooth = set.isCurved || (wantsFacePlanes(draw.context) && isCurved(set));
   if (!set.normals) input.normal = set.constantNormal;
   input.normalsOut = draw.normalsOut;
   TextureMappingState state;

@@ -21,7 +21,9 @@ struct MappedDraw {
   bool normalsOut = false;  // also where the element is mirrored
 };
 
-// Whether the texture should lie in the plane of each face of a mesh, and one has none.
+// Whether a face of a mesh has no plane in which its texture could lie.
+bool areCurved(std::span<const TriFaceGroup> groups, const Vec3f* normals);
+// And it should.
 bool curvesTexture(const RDDrawContext& context, std::span<const TriFaceGroup> groups, const Vec3f* normals);
 
 // Keeps its memory from draw to draw; nothing else.

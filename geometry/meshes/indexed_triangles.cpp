@@ -55,7 +55,7 @@ void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> ind
       if (const std::vector<int32_t> sound = withoutEndless(indices.first(n), arrays);
           !sound.empty() && sound.size() < n)
         mesh = addPiece(element, sound, arrays, flags);
-    if (mesh && arrays.texCoords) meshes.push_back(mesh);
+    if (mesh) meshes.push_back(mesh);
     indices = indices.subspan(n);
   }
   TriFace::shareTexture(meshes);

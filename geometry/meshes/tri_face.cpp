@@ -15,6 +15,7 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
+#include "fx/texcoords/texcoord_drivers.h"
 #include "geometry/meshes/adjacency.h"
 #include "geometry/meshes/face_textures.h"
 #include "geometry/meshes/mesh_triangles.h"
@@ -99,7 +100,8 @@ void TriFace::draw(RDDrawContext& context) {
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
   const uint32_t meshFlags = MeshView::Stored | (flags & Flat ? uint32_t(MeshView::Flat) : 0) |
-                             (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
+                             (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0) |
+                             (flags & Curved ? uint32_t(MeshView::Curved) : 0);
 
   TextureLengths lengths(fx);
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
@@ -113,7 +115,7 @@ void TriFace::draw(RDDrawContext& context) {
       mesh = withTexCoords(context, *this, mesh, count, *memory.emplace(context.drawMemory));
     if (!clipped) return fx.mesh(mesh);
     display.loadMeshVertices(count, mesh.positions, mesh.normals, mesh.colours, mesh.texCoords);
-    display.drawPolygons(edges, faces, mesh.groupCount, mesh.groups);
+    display.drawPolygons(edges, faces, mesh.groupCount, mesh.groups, meshFlags & MeshView::Curved);
   };
 
   if (fx.wanted().triangles) {
@@ -222,6 +224,11 @@ void TriFace::forEachPiece(Visit visit) const {
 
 void TriFace::shareTexture(std::span<TriFace* const> pieces) {
   if (pieces.size() < 2) return;
+  if (std::ranges::any_of(pieces, [](const TriFace* piece) {
+        return areCurved({piece->groups, piece->groupCount}, piece->normals);
+      }))
+    for (TriFace* const piece : pieces) piece->flags |= Curved;
+  if (!pieces.front()->texCoords) return;
   Vec2d low{HUGE_VAL, HUGE_VAL}, high = -low;
   for (const TriFace* const piece : pieces) {
     const MeshTexCoords& own = *piece->texCoords;

@@ -83,6 +83,35 @@ TEST(MeshTexture, RunsOnOverALargeMesh) {
   }
 }
 
+// A hill stands on the last of its pieces alone.
+TEST(MeshTexture, LiesOnAllPiecesOfACurvedMeshAlike) {
+  constexpr int32_t columns = 191;
+  std::vector<double> points, normals;
+  std::vector<int32_t> triangles;
+  for (int32_t i = 0; i < columns * columns; ++i) {
+    const double x = i % columns / 1.9, y = i / columns / 1.9, slope = std::max(y - 90, 0.0) / 10;
+    const Vec3d up = normalized(Vec3d{0, -slope, 1});
+    points.insert(points.end(), {x, y, 5 * slope * slope}), normals.insert(normals.end(), {up.x, up.y, up.z});
+    if (const int32_t a = i + 1; a % columns && a < columns * 190)
+      triangles.insert(triangles.end(), {a, a + 1, a + 1 + columns, a, a + 1 + columns, a + columns});
+  }
+  const double uv[] = {0.05, 0, 0, 0, 0.05, 0};
+  const Definition left{{{-1, 0, 0, -50}}};
+  MappedScene scene(100, 100);
+  rd_defineTransClip(scene.view, 1, 0, nullptr, 0, left.host()), rd_pushTransClip(scene.view, 1);
+  for (const bool clipped : {true, false}) {
+    scene.element(scene.symbology(scene.material({.kind = MappingKind::FacePlane, .uv = uv})), [&](RDElement* e) {
+      const int32_t* t = triangles.data();
+      rd_addIndexPolys(e, 3, int32_t(triangles.size()), t, t, nullptr, points.data(), normals.data(), nullptr, nullptr);
+    });
+    // Each triangle shows the first part of the texture.
+    const Picture picture = scene.paint();
+    const int width = clipped ? 49 : 100;
+    for (int i = 0; i < 100 * width; ++i) ASSERT_LT(picture.at(i % width, i / width) >> 16, 40u) << i << clipped;
+    rd_popTransClip(scene.view);
+  }
+}
+
 // As coordinates are that a host takes from those of its country.
 TEST(MeshTexture, IsAsSharpFarFromItsOrigin) {
   const double plain[] = {1, 0, 0, 0, 1, 0}, halved[] = {0.5, 0, 0, 0, 0.5, 0};
