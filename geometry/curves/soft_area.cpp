@@ -49,8 +49,7 @@ SoftArea::SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory)
       pixels_(&memory) {}
 
 bool SoftArea::waits() const {
-  return context_.renderState->linesWait() || context_.passKind == PassKind::Blend ||
-         context_.lineOrder >= LineOrder::Marked;
+  return context_.renderState->linesWait() || context_.lineOrder >= LineOrder::Marked;
 }
 
 bool SoftArea::isWanted(const RDDrawContext& context) {
@@ -303,7 +302,7 @@ void SoftArea::draw(const StrokeStyle& style) {
   Vec3f& origin = raster.origin;
   if (!perspective) origin.z = middle_[0].z + dot(slope_, Vec2f{origin.x - middle_[0].x, origin.y - middle_[0].y});
   Pieces pieces{{std::pmr::vector<Vec2f>(points_.get_allocator()), std::move(ends_)}, std::move(middle_)};
-  if (isEven_ && !waits()) pieces.middle.clear();
+  if (isEven_ && !waits() && context_.passKind != PassKind::Blend) pieces.middle.clear();
   pieces.points.reserve(points_.size());
   for (const Vec3f& p : points_) pieces.points.push_back(inPixels(p, origin));
   // All run the same way around, so that they add up.

@@ -598,6 +598,20 @@ TEST(Dashes, LeaveGapsThroughWhichNothingDeeperShines) {
   }
 }
 
+// The way back runs beside the way there and a little lower, with its gaps beside those dashes.
+TEST(Dashes, OfGlassAreWholeOverTheirOwnGaps) {
+  const float pairs[] = {20, 20};
+  rd_defineLineDashLengths(20, 1, pairs);
+  const double way[] = {20, 60, 3, 255, 60, 3, 255, 68, 0, 20, 68, 0};
+  Plan plan(0);
+  plan.element(rd_defineMatSymbExt(0x800000FF, 0, 0, 0, 24, 24, 0, 20, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 4, way); });
+  rd_paintFrame(plan.view, 9, nullptr, nullptr);
+  const Picture picture = plan.picture();
+  EXPECT_NE(picture.at(30, 119 - 52), 0xFFFFFFu);
+  for (int x = 30; x < 220; x += 40) EXPECT_EQ(picture.at(x, 119 - 70), picture.at(x, 119 - 52)) << x;
+}
+
 // Where a curved line comes out from behind a wall it ends as round as without that.
 TEST(WideLines, EndRoundBesideWhatHidesTheRest) {
   rd_defineLineFinishes(19, 4, 4, 2);
