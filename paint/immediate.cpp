@@ -71,6 +71,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   if (exporting(*view)) return;
 
   RDDrawContext& context = view->drawContext;
+  const Restore alone(context.partAlone, key != nullptr);
   const bool layers = !key && context.glib && !context.locate.mode && !context.vectorMode;
   ElementRecord* firstBlank = nullptr;
   int32_t writesDepth = 0;

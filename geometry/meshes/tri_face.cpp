@@ -5,7 +5,9 @@
 #include <new>
 #include <optional>
 #include <ranges>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "base/restore.h"
 #include "base/settle.h"
@@ -99,14 +101,21 @@ void TriFace::draw(RDDrawContext& context) {
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
+  std::vector<TriFaceGroup> own;  // with the edges that its neighbours draw otherwise
+  if (context.partAlone && flags & SomeDisabled) {
+    own.assign(groups, groups + ownedGroupCount);
+    for (TriFaceGroup& group : own) group.kind &= uint16_t(~TriFaceGroup::Disabled);
+  }
+  const std::span<const TriFaceGroup> shown = own.empty() ? std::span(groups, groupCount) : std::span(own);
   const uint32_t meshFlags = MeshView::Stored | (flags & Flat ? uint32_t(MeshView::Flat) : 0) |
-                             (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0) |
+                             (flags & SomeDisabled && own.empty() ? uint32_t(MeshView::MarkedPairs) : 0) |
                              (flags & Curved ? uint32_t(MeshView::Curved) : 0);
 
   TextureLengths lengths(fx);
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {
-    MeshView mesh{edges, faces, groupCount, groups, positions, meshNormals, meshColours, uvs, meshFlags, adjacency};
+    MeshView mesh{edges,       faces,       shown.size(), shown.data(), positions,
+                  meshNormals, meshColours, uvs,          meshFlags,    adjacency};
     std::optional<DrawMemory> memory;
     size_t count = vertexCount;
     // Over meshes in colours of their own a texture runs on, by the x and y of the element. A gradient has an end.

@@ -89,6 +89,23 @@ TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeletedOrBecomesBlank) {
     }
 }
 
+// So a host highlights the face that was picked.
+TEST(FaceStrips, HaveAllTheirEdgesWhenTheyAreDrawnAlone) {
+  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
+  for (uint32_t face = 5; face <= 10; ++face) {
+    BoundView whole(120, 120), part(120, 120);
+    RDElement* const e = whole.element(nullptr, [&](RDElement* open) { strips.add(open); });
+    for (uint32_t other = 5; other <= 10; ++other)
+      if (other != face) rd_deleteSubElement(e, other);
+    RDElement* const solid = rd_beginElement(part.cache, 1, nullptr);
+    strips.add(solid), rd_endElement(solid);
+    rdi_beginPaint(part.view, 9, nullptr, nullptr, 1);
+    rdi_displaySubElement(part.view, solid, face);
+    rdi_endPaint(part.view);
+    EXPECT_EQ(part.picture().differences(whole.paint(), 0), 0u) << face;
+  }
+}
+
 // The picture of the same cube as a plain mesh, in every display and cut by a clip.
 TEST(FaceStrips, LookLikeAPlainMesh) {
   const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
