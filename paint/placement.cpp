@@ -57,13 +57,15 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
 }
 
 void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
-  const PlaneSet* planes = cuttingPlanes(context, entry);
+  PlaneSet* planes = cuttingPlanes(context, entry);
   if (!context.clipDirty && !context.openPlanes && planes && planes->stamp == context.clipStamp) return;
   if (context.rasterClipOn) setRasterClip(*context.renderState, false);
-  std::vector<PlaneSet> ofPixels;
-  if (context.pixelMode && !context.openPlanes) ofPixels = entry.planesOfPixels();
-  context.displayContext->buildPaintClip(ofPixels.empty() ? planes : ofPixels.data());
   context.clipStamp = planes ? planes->stamp : 0;
+  std::vector<PlaneSet> ofPixels;
+  if (context.pixelMode) ofPixels = entry.planesOfPixels();
+  if (!ofPixels.empty()) (context.openPlanes ? context.lastOpenPlanes->next : planes) = ofPixels.data();
+  context.displayContext->buildPaintClip(planes);
+  cuttingPlanes(context, entry);  // without these again
   if (!planes) context.displayContext->clipMode = 0;
   context.clipDirty = false;
 }

@@ -9,6 +9,7 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
+#include "paint/clip_switch.h"
 #include "paint/immediate.h"
 #include "paint/passes.h"
 #include "rendara/view.h"
@@ -94,6 +95,7 @@ void rdi_pixelMode(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view || !(view->asked & paint::Overlay) || view->drawContext.pixelMode == (on != 0)) return;
   RDDrawContext& context = view->drawContext;
+  leaveClips(*view);  // a filled one lies elsewhere then
   if (on) {
     view->renderState.enterPixelView();
     context.pixelMode = true;

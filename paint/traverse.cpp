@@ -444,6 +444,8 @@ bool enterElement(RDView& view, ElementRecord& record, double z, ClipSetEntry& c
     uint32_t clip = 0;
     if (entry && !context.openPlanes && !icons) {
       clip = clipVisibility(view.renderState, *entry);
+    } else if (context.pixelMode) {
+      clip = Visibility::Crossing;  // the planes of the clip set lie where the root transform places them
     } else {
       RangeRecord range = icons ? withIcons(record, context) : record;
       range.origin.z = z;

@@ -538,6 +538,8 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
   const double tall[] = {1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, centre[] = {44, 20},
                level[] = {5, 8, 0, 60, 8, 0}, down[] = {1, 0, 0, 0, 0, 1, 0, 15, 0, 0, 1, 0, 0, 0, 0, 1};
   const Definition slanting{{{-0.6, -0.8, 0, -30.4}}};
+  RDElement* const area = scene.makeSquare(red, 10, 0, 30);
+  rd_setDispListAttributes(scene.view, 0x400);
   Picture pictures[2];
   for (Picture& picture : pictures) {
     open();
@@ -548,7 +550,9 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
     rdi_displayLineStrip(scene.view, nullptr, 2, level);
     rdi_pushTransClip(scene.view, 0, down, 0, slanting.host());
     rdi_displayLineStrip(scene.view, nullptr, 2, level);
-    rd_popTransClip(scene.view);
+    rdi_pushTransClipFill(scene.view, 0, down, 0, area);
+    rdi_displayLineStrip(scene.view, nullptr, 2, level);
+    rd_popAll(scene.view);
     close();
     picture = scene.picture();
     rd_defineRootTransform(scene.view, tall);
@@ -562,29 +566,35 @@ TEST_F(Immediate, aClipHoldsInPixelModeAndAfterIt) {
   const double corners[][3] = {{0, 0, -10}, {128, 0, -10}, {0, 96, -10}, {0, 0, 10}};  // 2 units a pixel
   rd_defineFrustum(scene.view, corners[0], corners[1], corners[2], corners[3], 1);
   const Definition left{{{-1, 0, 0, -40}}};
-  open();
-  rdi_overlay(scene.view);
-  rdi_pushTransClip(scene.view, 0, nullptr, 0, left.host());
-  current(red);
-  const auto drawAt = [&](double y) {
-    const double level[] = {5, y, 0, 60, y, 0};
-    rdi_displayLineStrip(scene.view, nullptr, 2, level);
-  };
-  drawAt(20);
-  rdi_pixelMode(scene.view, 1);
-  drawAt(8);
-  rdi_pixelMode(scene.view, 0);
-  drawAt(60);
-  rd_popTransClip(scene.view);
-  close();
-  const Picture picture = scene.picture();
-  const auto ink = [&](int y) {
-    int n = 0;
-    for (int x = 0; x < 64; ++x) n += picture.at(x, y) == seenRed;
-    return n;
-  };
-  EXPECT_NEAR(ink(8), 40 - 5, 1);
-  for (const int y : {48 - 20 / 2, 48 - 60 / 2}) EXPECT_NEAR(ink(y) + ink(y - 1), (40 - 5) / 2, 1) << y;
+  RDElement* const area = scene.makeSquare(red, -60, -10, 100);
+  for (const bool filled : {false, true}) {
+    open();
+    rdi_overlay(scene.view);
+    if (filled)
+      rdi_pushTransClipFill(scene.view, 0, nullptr, 0, area);
+    else
+      rdi_pushTransClip(scene.view, 0, nullptr, 0, left.host());
+    current(red);
+    const auto drawAt = [&](double y) {
+      const double level[] = {5, y, 0, 60, y, 0};
+      rdi_displayLineStrip(scene.view, nullptr, 2, level);
+    };
+    drawAt(20);
+    rdi_pixelMode(scene.view, 1);
+    drawAt(8);
+    rdi_pixelMode(scene.view, 0);
+    drawAt(60);
+    rd_popTransClip(scene.view);
+    close();
+    const Picture picture = scene.picture();
+    const auto ink = [&](int y) {
+      int n = 0;
+      for (int x = 0; x < 64; ++x) n += picture.at(x, y) == seenRed;
+      return n;
+    };
+    EXPECT_NEAR(ink(8), 40 - 5, 1);
+    for (const int y : {48 - 20 / 2, 48 - 60 / 2}) EXPECT_NEAR(ink(y) + ink(y - 1), (40 - 5) / 2, 1) << y;
+  }
 }
 
 TEST_F(Immediate, aRubberBandInAnotherModeLeavesTheViewInItsOwn) {
