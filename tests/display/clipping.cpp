@@ -418,6 +418,7 @@ TEST(Clipping, SmallFacesAreCutInDeepViews) {
   const uint16_t triangle[] = {0, 1, 2};
   scene.display.setPointArrays(3, face, nullptr, nullptr, nullptr);
   scene.display.drawIndexedFaces(false, true, 3, 3, triangle);
-  ASSERT_EQ(scene.fx.named("mesh").size(), 1u);
-  for (const Vec3d& p : scene.fx.named("mesh")[0].points) EXPECT_LE(p.x, 1e-6);
+  const auto meshes = scene.fx.named("mesh");
+  ASSERT_EQ(meshes.size(), 1u);
+  for (const Vec3d& p : meshes[0].points) EXPECT_LE(p.x, 1e-6);
 }
