@@ -656,6 +656,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     entry->clipSet = clipSet;
     entry->matSymb = *symbology;
     entry->passByte = view.renderState.mode;
+    entry->alone = key != 0;
     entry->priority = selection(flags) | place;
     entry->depth = float(ownDepth);
     refer(*entry, record);

@@ -71,13 +71,13 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   if (exporting(*view)) return;
 
   RDDrawContext& context = view->drawContext;
-  const Restore alone(context.partAlone, key != nullptr);
   const bool layers = !key && context.glib && !context.locate.mode && !context.vectorMode;
   ElementRecord* firstBlank = nullptr;
   int32_t writesDepth = 0;
   for (ElementRecord& record : records(element)) {
     if (key && record.symbologyKey != *key) continue;
     if (!prepareRecord(view, &record, depth)) continue;
+    context.partAlone = key != nullptr;
     if (layers && context.symbology->flags & symb::Blank) {
       const bool highlighted = context.requestedState & state::Override;
       if (!firstBlank) {

@@ -429,6 +429,7 @@ bool enterElement(RDView& view, ElementRecord& record, double z, ClipSetEntry& c
                   BoundingRangeRecord* around) {
   RDDrawContext& context = view.drawContext;
   context.element = &record;
+  context.partAlone = entry && entry->alone;
   setEdgeSwitches(context, record);
   const double origin[] = {record.origin.x, record.origin.y, record.is2d() ? z + clipSet.depthOffset : z};
   prepareElement(context, &clipSet, origin);

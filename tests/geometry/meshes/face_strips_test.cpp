@@ -89,21 +89,30 @@ TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeletedOrBecomesBlank) {
     }
 }
 
-// So a host highlights the face that was picked.
+// So a host highlights the face that was picked, also in glass, which waits, and in a capture.
 TEST(FaceStrips, HaveAllTheirEdgesWhenTheyAreDrawnAlone) {
   const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
-  for (uint32_t face = 5; face <= 10; ++face) {
-    BoundView whole(120, 120), part(120, 120);
-    RDElement* const e = whole.element(nullptr, [&](RDElement* open) { strips.add(open); });
-    for (uint32_t other = 5; other <= 10; ++other)
-      if (other != face) rd_deleteSubElement(e, other);
-    RDElement* const solid = rd_beginElement(part.cache, 1, nullptr);
-    strips.add(solid), rd_endElement(solid);
-    rdi_beginPaint(part.view, 9, nullptr, nullptr, 1);
-    rdi_displaySubElement(part.view, solid, face);
-    rdi_endPaint(part.view);
-    EXPECT_EQ(part.picture().differences(whole.paint(), 0), 0u) << face;
-  }
+  const auto finished = [](const BoundView& view) {
+    rd_paintLast(view.view, 9, nullptr, nullptr);
+    return view.picture();
+  };
+  for (const uint32_t line : {0x0000C0u, 0x800000C0u})
+    for (const bool captured : {false, true})
+      for (uint32_t face = 5; face <= 10; ++face) {
+        const RDMatSymb* const looks = rd_defineMatSymb(line, line, 1, 0);
+        BoundView whole(120, 120), part(120, 120);
+        RDElement* const e = whole.element(looks, [&](RDElement* open) { strips.add(open); });
+        for (uint32_t other = 5; other <= 10; ++other)
+          if (other != face) rd_deleteSubElement(e, other);
+        whole.paint();
+        RDElement* const solid = rd_beginElement(part.cache, 1, nullptr);
+        rd_setElemMatSymb(solid, looks), strips.add(solid), rd_endElement(solid);
+        captured ? rdi_beginPaintCapture(part.view) : rdi_beginPaint(part.view, 9, nullptr, nullptr, 1);
+        rdi_displaySubElement(part.view, solid, face);
+        rdi_endPaint(part.view);
+        if (captured) part.paint();
+        EXPECT_EQ(finished(part).differences(finished(whole), 0), 0u) << line << " " << captured << " " << face;
+      }
 }
 
 // The picture of the same cube as a plain mesh, in every display and cut by a clip.
