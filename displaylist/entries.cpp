@@ -594,7 +594,7 @@ void EntrySlots::forgetClipVisibility() {
   forEachEntry([](DisplayEntry& entry) { entry.priority &= ~EntryFlag::ClipMask; });
 }
 
-void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
+void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, const SymbologyKey* key, const double* depth,
                          uint32_t flags) {
   if (!head || head->isOpen()) return;
   DisplayList& list = *view.currentList;
@@ -620,13 +620,13 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     const auto fits = [&] {
       uint32_t shown = 0;
       for (const ElementRecord& record : records(head)) shown += symbologyOf(list, pen, record).has_value();
-      return key == 0 && !list.sorted && before.together && shown >= before.count;
+      return !key && !list.sorted && before.together && shown >= before.count;
     };
     if (before.count && !fits()) {
       replaced = *before.first;
       placeholder =
-          key == 0 ? list.removeUnder(id, clipSet) : list.removeChosen(list.ids_, id, [&](const DisplayEntry& entry) {
-            return entry.clipSet == clipSet && entry.record->symbologyKey == key;
+          !key ? list.removeUnder(id, clipSet) : list.removeChosen(list.ids_, id, [&](const DisplayEntry& entry) {
+            return entry.clipSet == clipSet && entry.record->symbologyKey == *key;
           });
       before = {};
     }
@@ -635,7 +635,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   DisplayEntry *first = nullptr, *last = nullptr, *reused = before.first;
   uint32_t left = before.count;
   for (ElementRecord& record : records(head)) {
-    if (key && record.symbologyKey != key) continue;
+    if (key && record.symbologyKey != *key) continue;
     const auto symbology = symbologyOf(list, pen, record);
     if (!symbology) continue;
     if (list.currentSlot == 0) list.countFor(record, 1);  // rather too many than too few, when there is no memory
@@ -656,7 +656,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     entry->clipSet = clipSet;
     entry->matSymb = *symbology;
     entry->passByte = view.renderState.mode;
-    entry->alone = key != 0;
+    entry->alone = key != nullptr;
     entry->priority = selection(flags) | place;
     entry->depth = float(ownDepth);
     refer(*entry, record);

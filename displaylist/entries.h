@@ -291,7 +291,7 @@ class EntrySlots : public EntryQueue {
   void clearEntries();
 
  private:
-  friend void assignElementToList(RDView&, ElementRecord*, uint32_t, SymbologyKey, const double*, uint32_t);
+  friend void assignElementToList(RDView&, ElementRecord*, uint32_t, const SymbologyKey*, const double*, uint32_t);
 
   // The entries of an element under one clip set.
   struct Run {
@@ -365,6 +365,6 @@ class EntrySlots : public EntryQueue {
 // The looks of a record in a list, never null; none when the list's table hides its key.
 std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const Pen& pen, const ElementRecord& record);
 
-// Lists the records of an element that have the key (0: all) in the current slot, under the current clip set.
-void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
+// Lists the records of an element that have the key (null: all) in the current slot, under the current clip set.
+void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, const SymbologyKey* key, const double* depth,
                          uint32_t flags);

@@ -67,7 +67,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   RDView* view = target(handle);
   if (!view || !cacheOfElement(element)) return;
   flushImmediateElement(*view);
-  if (isCapturing(*view)) return recordElement(*view, element, view->immediateElementId, key ? *key : 0, depth);
+  if (isCapturing(*view)) return recordElement(*view, element, view->immediateElementId, key, depth);
   if (exporting(*view)) return;
 
   RDDrawContext& context = view->drawContext;
@@ -98,7 +98,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
     context.glib->depthWriteFlag = writesDepth;
     drawElementNow(view, firstBlank, depth);
   }
-  recordElement(*view, element, 0, key ? *key : 0, depth);
+  recordElement(*view, element, 0, key, depth);
   context.element = nullptr;
 }
 

@@ -84,7 +84,7 @@ void drawElement(RDView& view, ElementRecord* element) {
   const double depth = 0;  // of flat elements
   for (ElementRecord& record : records(element))
     if (prepareRecord(&view, &record, &depth)) drawGeometry(view, record);
-  recordElement(view, element, 0, 0, &depth);
+  recordElement(view, element, 0, nullptr, &depth);
   view.drawContext.element = nullptr;
 }
 

@@ -57,10 +57,11 @@ ElementRecord* openImmediateElement2d(RDView& view, double z) { return openImmed
 void flushImmediateElement(RDView& view) {
   ElementRecord* element = std::exchange(view.drawContext.immediateElement, nullptr);
   if (builderOf(element)) putOldestFirst(*element);
-  if (element && rd_endElement(element)) recordElement(view, element, element->id, 0, nullptr);
+  if (element && rd_endElement(element)) recordElement(view, element, element->id, nullptr, nullptr);
 }
 
-void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth) {
+void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, const SymbologyKey* key,
+                   const double* depth) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   const uint32_t flags = AssignFlag::Transient | (context.immediateHighlight ? uint32_t(AssignFlag::Highlighted) : 0);

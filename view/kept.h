@@ -13,7 +13,8 @@ ElementRecord* openImmediateElement2d(RDView& view, double z);
 // Closes it and lists it.
 void flushImmediateElement(RDView& view);
 // Lists a finished element for the capture, or for the later passes that its parts asked for.
-void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth);
+void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, const SymbologyKey* key,
+                   const double* depth);
 
 // How far a view has come in its current list: in its window, in a part that is painted anew, or in an export, as the
 // mode of the paint says. What a host draws over a stopped paint is apart from what that has left.

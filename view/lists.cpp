@@ -112,7 +112,8 @@ void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags) {
   const uint32_t slot = list.currentSlot;  // another one while a paint calls the host
   list.selectSlot(0);
   if (!list.head && to->renderState.listAttributes & ListBit::Sorted) list.requestSortedSlot(0);
-  assignElementToList(*to, element, element->id, 0, nullptr, flags & (AssignFlag::Hidden | AssignFlag::Highlighted));
+  assignElementToList(*to, element, element->id, nullptr, nullptr,
+                      flags & (AssignFlag::Hidden | AssignFlag::Highlighted));
   list.selectSlot(slot);
 }
 

@@ -188,7 +188,8 @@ class Host {
         if (!cacheOfElement(element)) return;
         list.requestTemporarySlot(1 + pick(3));
         list.selectSlot(1 + pick(3));
-        if (list.temporary) assignElementToList(view, element, pick(12), pick(2), nullptr, AssignFlag::Transient);
+        if (const SymbologyKey key = 1; list.temporary)
+          assignElementToList(view, element, pick(12), pick(2) ? &key : nullptr, nullptr, AssignFlag::Transient);
         return list.selectSlot(0);
       case 1:
         for (DisplayEntry *previous = nullptr, *e = list.head; e;)

@@ -359,7 +359,7 @@ TEST(DisplayList, WhatAPaintHoldsIsDeletedLater) {
   DisplayList& list = s.list();
   list.requestTemporarySlot(2);
   list.selectSlot(2);
-  for (RDElement* e : {whole, part}) assignElementToList(*s.view, e, e->id, 0, nullptr, AssignFlag::Transient);
+  for (RDElement* e : {whole, part}) assignElementToList(*s.view, e, e->id, nullptr, nullptr, AssignFlag::Transient);
   list.selectSlot(0);
   rd_deleteElement(whole);
   rd_deleteElement(whole);
@@ -539,7 +539,7 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
     if (held) {
       list.requestTemporarySlot(1);
       list.selectSlot(1);
-      assignElementToList(*s.view, e, 4, 0, nullptr, AssignFlag::Transient);
+      assignElementToList(*s.view, e, 4, nullptr, nullptr, AssignFlag::Transient);
       list.selectSlot(0);
     }
     rd_popAll(s.view);
@@ -579,9 +579,7 @@ TEST(Clips, AreNamedByThoseAroundThem) {
       int32_t there = 0;
       s.list().forEachOf(1, [&](const DisplayEntry& entry) { there += clipSetMatchesIds(entry.clipSet, ids); });
       EXPECT_EQ(rd_findElemHInView(s.view, 1, ids, 0, nullptr), there) << inner << " in " << outer;
-      if (outer % 2 == 0) {
-        EXPECT_EQ(rd_removeElementIDFromView(s.view, 1, ids), there > 0);
-      }
+      if (outer % 2 == 0) { EXPECT_EQ(rd_removeElementIDFromView(s.view, 1, ids), there > 0); }
     }
 }
 

@@ -77,7 +77,7 @@ TEST_F(Traverse, drawsWhatIsToBeSeen) {
 TEST_F(Traverse, putsFlatElementsAtTheirDepthForTheDrawOnly) {
   const double own = 7;
   RDElement* e = probe(rd_defineMatSymb(red, blue, 1, 0), nullptr, &own);
-  assignElementToList(*scene.view, e, e->id, 0, nullptr, 0);
+  assignElementToList(*scene.view, e, e->id, nullptr, nullptr, 0);
   DisplayEntry& entry = *scene.view->currentList->head;
   paint();
   const float before = Probe::drawn.at(0).z;

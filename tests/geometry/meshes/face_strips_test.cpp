@@ -91,18 +91,18 @@ TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeletedOrBecomesBlank) {
 
 // So a host highlights the face that was picked, also in glass, which waits, and in a capture.
 TEST(FaceStrips, HaveAllTheirEdgesWhenTheyAreDrawnAlone) {
-  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
+  const StripInput strips(cube, faces, {0, 1, 2, 3, 4, 5});
   const auto finished = [](const BoundView& view) {
     rd_paintLast(view.view, 9, nullptr, nullptr);
     return view.picture();
   };
   for (const uint32_t line : {0x0000C0u, 0x800000C0u})
     for (const bool captured : {false, true})
-      for (uint32_t face = 5; face <= 10; ++face) {
+      for (uint32_t face = 0; face <= 5; ++face) {
         const RDMatSymb* const looks = rd_defineMatSymb(line, line, 1, 0);
         BoundView whole(120, 120), part(120, 120);
         RDElement* const e = whole.element(looks, [&](RDElement* open) { strips.add(open); });
-        for (uint32_t other = 5; other <= 10; ++other)
+        for (uint32_t other = 0; other <= 5; ++other)
           if (other != face) rd_deleteSubElement(e, other);
         whole.paint();
         RDElement* const solid = rd_beginElement(part.cache, 1, nullptr);
