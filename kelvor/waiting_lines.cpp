@@ -97,7 +97,8 @@ void WaitingLines::keep(const Vertices& v, bool coloured, uint32_t flags, uint32
   if (joins == LineFlag::JoinStart && layout_.isWide()) begun_ = places[1];
 }
 
-// Its middle waits as a strip. Between segments that do not meet it takes a step that is asked at its end alone.
+// Its middle waits as a strip. Between segments that do not meet it takes a step that is asked at its start alone: that
+// pixel is the last one of the segment before it.
 void WaitingLines::keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t hidden) {
   places_.clear(), ends_.clear(), widths_.clear();
   const std::span<const float> widths = stroke.middle.widths;
@@ -105,7 +106,7 @@ void WaitingLines::keepStroke(const GlyphItem& stroke, uint32_t look, uint32_t h
     const Vec3f &a = stroke.middle.ends[i], &b = stroke.middle.ends[i + 1];
     if (!isFinite(a) || !isFinite(b)) return;
     if (places_.empty() || places_.back() != a) {
-      if (!places_.empty()) ends_.push_back({a, a});
+      if (!places_.empty()) ends_.push_back({places_.back(), places_.back()});
       places_.push_back(a);
     }
     places_.push_back(b), ends_.push_back({a, b});

@@ -612,6 +612,22 @@ TEST(Dashes, OfGlassAreWholeOverTheirOwnGaps) {
   for (int x = 30; x < 220; x += 40) EXPECT_EQ(picture.at(x, 119 - 70), picture.at(x, 119 - 52)) << x;
 }
 
+// The wall ends in a gap: the dash behind it has its end there, too, beside one that is seen.
+TEST(Dashes, OfGlassEndBehindWalls) {
+  const float pairs[] = {20, 20};
+  rd_defineLineDashLengths(20, 1, pairs);
+  const double way[] = {20, 60, 0, 150, 60, 30, 280, 60, 0},
+               wall[] = {10, 10, 50, 128, 10, 50, 128, 110, 50, 10, 110, 50};
+  Plan plan(0);
+  plan.element(rd_defineMatSymbExt(0x800000FF, 0, 0, 0, 24, 24, 0, 20, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 3, way); });
+  plan.element(rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, wall, 1); });
+  rd_paintFrame(plan.view, 9, nullptr, nullptr);
+  const Picture picture = plan.picture();
+  EXPECT_NE(picture.at(145, 60), 0xFFFFFFu);
+  for (int x = 12; x < 126; ++x) EXPECT_EQ(picture.at(x, 60), picture.at(12, 12)) << x;
+}
+
 // Where a curved line comes out from behind a wall it ends as round as without that.
 TEST(WideLines, EndRoundBesideWhatHidesTheRest) {
   rd_defineLineFinishes(19, 4, 4, 2);
