@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/clips.h"
 #include "draw/draw_context.h"
@@ -63,9 +64,9 @@ void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
   context.clipStamp = planes ? planes->stamp : 0;
   std::vector<PlaneSet> ofPixels;
   if (context.pixelMode) ofPixels = entry.planesOfPixels();
+  const AtExit withoutThese([&] { cuttingPlanes(context, entry); });
   if (!ofPixels.empty()) (context.openPlanes ? context.lastOpenPlanes->next : planes) = ofPixels.data();
   context.displayContext->buildPaintClip(planes);
-  cuttingPlanes(context, entry);  // without these again
   if (!planes) context.displayContext->clipMode = 0;
   context.clipDirty = false;
 }
