@@ -217,7 +217,7 @@ DeviceGlib::FaceLook DeviceGlib::lookNow(bool hasNormals, const Vec3f* flatNorma
                                                                        : asked.sampling.alphaThreshold;
   }
   FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
-  if (style.material && cutsOut()) kind.blend = gpu::Blend::Off;
+  if (cutsOut(style.material)) kind.blend = gpu::Blend::Off;
   const bool waits =
       kind.pass == Pass::Glass || (kind.pass == Pass::Solid && (kind.blend == gpu::Blend::Off || inShadows_));
   if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)

@@ -58,10 +58,11 @@ void PassState::decideTurn(Drawn what) {
   turn.depthWaits = context_->depthsWait && what == Drawn::Lines && leavesDepth;
 }
 
-bool PassState::cutsOut() const {
+bool PassState::cutsOut(bool lit) const {
   const uint32_t pass = context_->passKind;
   const bool byDepth = pass == PassKind::None || pass == PassKind::Soft || pass == PassKind::RecordTexture;
-  return byDepth && look_.alphaMode == 1 && look_.texture->cutsOut() && look_.alpha >= 1;
+  const bool tooEarly = pass == PassKind::None && look_.role == Role::ColouredMesh;
+  return byDepth && (lit || tooEarly) && look_.alphaMode == 1 && look_.texture->cutsOut() && look_.alpha >= 1;
 }
 
 void PassState::setTransparencyOverride(int on) { transparencyOverride_ = blendLocked_ = on; }

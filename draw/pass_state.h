@@ -66,9 +66,9 @@ class PassState : public RDGlib {
     place.liesOnTop = what == Drawn::Texts && context_->passKind == PassKind::Soft;
     return place;
   }
-  // Whether lit faces are cut out of a picture: they have sharp edges, or those would keep the colours of what was
-  // there before.
-  bool cutsOut() const;
+  // Whether faces are cut out of a picture: lit ones have sharp edges, or those would keep the colours of what was there
+  // before, and so have meshes in their own colours as long as what lies behind them may still come.
+  bool cutsOut(bool lit) const;
   // What each frame begins with.
   void resetPasses();
   void beginColours();

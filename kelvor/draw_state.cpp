@@ -152,18 +152,18 @@ uint32_t RDKelvor::prepareColours() {
   colours_ = look_.ownColours ? vertices_.colours : nullptr;
   lit_ = colourWrite_ && isLit() && (vertices_.normals || hasConstantNormal_);
   if (!colourWrite_) return 0;
-  const bool cuts = lit_ && cutsOut();
+  const bool cuts = cutsOut(lit_);
   const Restore cut(look_.blends, look_.blends && !cuts);
   if (isLit()) {
     const kelvor::KelvorLighting light = kelvor::readLighting(*context_, look_.material);
     setColourTerms(light.material.diffuse);
-    if (cuts) draw_.state.sourceTerms.a *= 255;  // any texel that is left covers its pixel
     if (lit_) prepareLighting(light);
   } else {
     const float gain = float(1 << light_.doublings()), *const c = look_.colour;  // pictures have a share of each light
     const float seen[] = {gain * c[0], gain * c[1], gain * c[2], c[3]};
     setColourTerms(seen);
   }
+  if (cuts) draw_.state.sourceTerms.a *= 255;  // any texel that is left covers its pixel
   return (target_.colour ? Ask::Floats
           : target_.word ? Ask::Words
                          : 0) |

@@ -152,6 +152,13 @@ static const Scene leaves{"cut out leaves", {.levels = 4, .others = 2e-3}, [](St
                             const std::vector<uint8_t> texels = leaf(64);
                             rd_defineTexture(Leaf, "leaf", 64, 64, 1, 0, texels.data());
                             RDView* const v = s.solid(true, 12);
+                            const double corners[] = {-45, -40, 5, -15, -40, 5, -15, -20, 20, -45, -20, 20};
+                            const double uv[] = {0, 0, 1, 0, 1, 1, 0, 1};
+                            const int32_t at[] = {1, 2, 3, 1, 3, 4};
+                            const float colours[12] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+                            RDElement* const early = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+                            rd_addIlluminatedTriMesh(early, 6, at, at, at, corners, colours, uv, Leaf);
+                            s.end(v, early);
                             s.floor(v, s.grey, 0);
                             const RDMatSymb* const look =
                                 rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Leaf, 1, 0));

@@ -65,6 +65,33 @@ TEST(IlluminatedMesh, ShowsItsOwnColours) {
   }
 }
 
+TEST(IlluminatedMesh, IsCutOutSharplyWhateverComesLaterBehindIt) {
+  const std::vector<uint32_t> texels(8 * 8, 0xA0FFFFFF);  // like the soft edge of a leaf
+  const float colours[12] = {};
+  const double wall[] = {5, 5, 1, 95, 5, 1, 95, 95, 1, 5, 95, 1}, uvs[] = {0, 0, 1, 0, 1, 1, 0, 1};
+  rd_defineTexture(1, nullptr, 8, 8, 1, 6, texels.data());
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+  for (const bool isOwn : {false, true})  // or of its material
+    for (const uint32_t flags : {0x8000000C, 0x8000000D}) {
+      Picture pictures[2];
+      for (const bool isFirst : {false, true}) {
+        BoundView view(100, 100);
+        rd_viewPhong(view.view, 0, flags);
+        const auto add = [&](bool mesh) {
+          view.element(rd_defineMatSymbExt(0, 0xFF0000, 1, 0, 0, 0, 0, 0, mesh && !isOwn), [&](RDElement* e) {
+            if (!mesh) return rd_addShape(e, 4, wall, 1);
+            rd_addIlluminatedTriMesh(e, 6, corners, corners, isOwn ? corners : nullptr, points, colours,
+                                     isOwn ? uvs : nullptr, isOwn);
+          });
+        };
+        add(isFirst), add(!isFirst);
+        pictures[isFirst] = view.paint();
+      }
+      EXPECT_EQ(pictures[0].at(40, 30), 0u) << isOwn << flags;
+      EXPECT_EQ(pictures[0].differences(pictures[1], 2), 0u) << isOwn << flags;
+    }
+}
+
 TEST(IlluminatedMesh, TakesAnyNumberOfTrianglesOverTheSamePoints) {
   const float colours[12] = {};
   std::vector<int32_t> many;
