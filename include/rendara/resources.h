@@ -124,7 +124,9 @@ RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
    is `scale` units large along the axes, which are unit vectors; null stands for 0, for 1 unit, and for x, y and z. The
    frame stands in the coordinates that points have after the transform of rd_beginElement, before that of clips. A box
    mirrors the texture on areas whose corners run clockwise as they are seen, a plane does not: hatches on cut faces
-   want 8.
+   want 8. Mode 4 is for flat faces, whose corners may be off a little. Where one of a mesh bends by half a degree, each
+   shows a unit square of its own; where all bend by less, the texture turns with the slope. Hills want mode 2 or
+   coordinates, pipes 0x40.
    `uv` is two rows of three, u' = a u + b v + c, and comes last. The first row of texels lies at v = 0: on a shape
    whose first corner is at the bottom left a picture stands upside down, which 1, 0, 0, 0, -1, 1 mends. A view shows
    geometry mappings under flag 16 of its mode, all others under 4 and 8 together. */
