@@ -40,6 +40,8 @@ SilhouetteFinder::Turn SilhouetteFinder::turn(const FaceCorner& a, const FaceCor
     return other;
   }
   float low = 0, high = 1, t = 0.5f, atLow = facing(*a.position, *a.normal), atHigh = facing(*b.position, *b.normal);
+  // Only a hair away the contour is at the corner: a level or upright line stays one of two points, and sharp.
+  if (atLow > -2 * hair(*a.position)) return {{a, b, 0, bulge}, 0};
   for (int i = 0; i < 2; ++i) {
     const SurfacePoint p(a, b, t, bulge);
     const float f = facing(p.position, p.normal);

@@ -113,8 +113,9 @@ class SilhouetteFinder {
   // and those of its neighbour away, so that neither had it: all are turned away by a hair. So the end of a pipe that
   // is seen from the side has the line in front, not the one behind it.
   float facing(const Vec3f& position, const Vec3f& normal) const {
-    return surfaceFacing(position, normal, perspective_) - 1e-4f * (perspective_ ? std::fabs(position.z) : 1);
+    return surfaceFacing(position, normal, perspective_) - hair(position);
   }
+  float hair(const Vec3f& position) const { return 1e-4f * (perspective_ ? std::fabs(position.z) : 1); }
   bool isBehind(const FaceCorner& a) const { return facing(*a.position, *a.normal) < 0; }
   struct Turn;
   Turn turn(const FaceCorner& a, const FaceCorner& b) const;

@@ -499,6 +499,20 @@ TEST(Surface, HasTheLineOfAnEndThatIsSeenFromTheSide) {
   EXPECT_GT(inked, 20);
 }
 
+// Like all level lines of two points.
+TEST(Surface, LevelPipesHaveSharpContoursFromTheSide) {
+  const double eye[] = {0, -300, 0}, ahead[] = {0, 1, 0}, y[] = {0, 1, 0}, up[] = {0, 0, 1};
+  const double from[] = {-40, 0, 3}, to[] = {40, 0, 3};
+  BoundView view(200, 150);
+  rd_defineCamera(view.view, eye, ahead, up, -50, 50, -37.5, 37.5, 1, 600, 300, 0);
+  rd_viewWireframe(view.view, 0, 0);
+  view.element(rd_defineMatSymb(line, line, 3, 0), [&](RDElement* e) { rd_addCone(e, y, up, from, to, 9.3, 9.3, 0); });
+  const Picture picture = view.paint();
+  int inked = 0;
+  for (int v = 0; v < 150; ++v) inked += picture.at(100, v) != 0xFFFFFF;
+  EXPECT_EQ(inked, 6);
+}
+
 double facesOf(RDElement* e, BoundView& view) {
   RecordingFx fx;
   RDDrawContext& context = view.view->drawContext;
