@@ -40,7 +40,7 @@ RD_API void rd_addQuadMesh(RDElement* element, int32_t columns, int32_t point_co
 
 /* Triangles in colours of their own, which no light changes. Colours may be brighter than 1: the surface is then as
    bright as it can be, in the same hue. The texture needs coordinates and their indices. Without them that of a render
-   material runs on over all triangles, by the x and y of their points. */
+   material runs on over all triangles; in mode 0 by x and y, which count from the first point of the element. */
 RD_API void rd_addIlluminatedTriMesh(RDElement* element, int32_t index_count, const int32_t* position_indices,
                                      const int32_t* color_indices, const int32_t* texture_indices,
                                      const double* positions, const float* colors, const double* texture_coordinates,

@@ -5,8 +5,9 @@
 #include "rendara/base.h"
 
 /* A polygon through its corners, closed by itself. Fill 0 is an outline in wireframe display. Corners that lie in no
-   plane span a surface of straight lines; so do the outlines of complex shapes that have no holes. It is not filled in
-   wireframe display, and leaves outlines that turn inwards: give parcels on uneven ground one height, or triangles. */
+   plane span a surface of straight lines; so does the outline of a complex shape, but with holes only the outlines are
+   left. The surface is not filled in wireframe display, and reaches beyond outlines that turn inwards: give parcels on
+   uneven ground one height, or triangles. */
 RD_API void rd_addShape(RDElement* element, int32_t count, const double* points, uint16_t fill);
 /* rd_addShape with x and y for each corner. */
 RD_API void rd_addShape2d(RDElement* element, int32_t count, const double* points, uint16_t fill);

@@ -354,9 +354,9 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
 /* Begins with an empty picture, or with `restart` 0 over the last one. What is drawn again then lies over its old self,
    and its soft borders get darker: put the saved picture back first. What is drawn behind lines, points and letters
    that were there gets a fine rim beside them; in one frame with them it gets none. Behind glass that was there it is
-   not seen: save the picture before rd_paintLast, and draw glass and texts anew, too. Flags and rectangle are those of
-   rd_paint. Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and rd_resetView do nothing. Other
-   paints of the view end the frame, but rd_paintLast, which then does nothing. */
+   not seen: save the picture before rd_paintLast, draw glass and texts anew, too, and call rdi_showTransparent. Flags
+   and rectangle are those of rd_paint. Until rdi_endPaint definitions of the view give 12, and rd_viewPhong and
+   rd_resetView do nothing. Other paints of the view end the frame, but rd_paintLast, which then does nothing. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 /* Begins a picture of light, not of colours, which the host draws: the elements of the view are not in it. rdi_endPaint
    measures it, and the tones of the next pictures follow. rd_getLuminanceValues has the answer in the unit of the
