@@ -76,7 +76,10 @@ void StrokeChain::advance() {
   const Node &a = *before_, &b = *last_;
   Node& c = *newest_;
   place(c, pointCount_ > 1 ? &b : nullptr);
-  if (pointCount_ > 1) output_.middle({b.p, b.u, b.halfWidth, b.q}, {c.p, c.u, c.halfWidth, c.q});
+  if (pointCount_ > 1) {
+    const float seen = 1 / slant(b);
+    output_.middle({b.p, b.u, b.halfWidth * seen, b.q}, {c.p, c.u, c.halfWidth * seen, c.q});
+  }
   if (pointCount_ == 1) {
     start_ = section(c, c.out);
     if (buildsSeam_) seam_ = {c, {}, {}, false};

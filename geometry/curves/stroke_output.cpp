@@ -157,8 +157,9 @@ bool StrokeOutput::dashes(std::span<const StrokeVertex> piece) {
 
 void StrokeOutput::middle(const StrokeVertex& a, const StrokeVertex& b) {
   if (!soft_) return;
+  const bool varies = style_.tapered || !style_.facesEye;
   const auto end = [&](const StrokeVertex& v) -> SoftArea::MiddleEnd {
-    return {inView(v.p), style_.tapered ? std::min(v.v / style_.maxHalfWidth, 1.0f) : 1, v.u, v.q};
+    return {inView(v.p), varies ? std::min(v.v / style_.maxHalfWidth, 1.0f) : 1, v.u, v.q};
   };
   soft_->addMiddle(end(a), end(b));
 }

@@ -28,7 +28,7 @@ class StrokeOutput {
   // "m", "l" and "c" with their points; the path is closed.
   void path(std::initializer_list<char> ops, std::initializer_list<Vec3f> points);
 
-  // A segment of the line whose ribbon comes; v is half of its width.
+  // A segment of the line whose ribbon comes; v is half of its width, as it is seen.
   void middle(const StrokeVertex& a, const StrokeVertex& b);
   // Caps are never dashed.
   void solid(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);

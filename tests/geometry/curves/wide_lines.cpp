@@ -764,6 +764,20 @@ TEST(WideLines, LieOnTheirGroundHoweverFlatOneLooksAlongIt) {
   }
 }
 
+// Flat as it is seen, a lane does not reach down to where the ground hides its other end.
+TEST(WideLines, StayHiddenBelowTheGroundOnWhichTheyBegin) {
+  const double eye[] = {0, 0, 2}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1},
+               ground[] = {-300, 0, 0, 300, 0, 0, 300, 300, 0, -300, 300, 0};
+  const double lane[] = {-30, 20, 0.01, 30, 20, 0.01, 30, 60, -7, 0, 60, -7, 0, 150, -17};
+  BoundView bound(200, 150);
+  rd_viewSmooth(bound.view, 0, 33);
+  rd_defineCamera(bound.view, eye, ahead, up, -0.5, 0.5, -0.375, 0.375, 0.1, 500, 1, 1);
+  bound.element(rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, ground, 1); });
+  bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 2, 2, 0, 0, 0), [&](RDElement* e) { rd_addLineStrip(e, 5, lane); });
+  const Picture picture = bound.paint();
+  for (int y = 98; y < 110; ++y) EXPECT_EQ(picture.at(100, y), 0xC0C0C0u) << y;
+}
+
 // The front of a parallel view cuts off where the lane begins.
 TEST(WideLines, LieOnTheirGroundWhenTheyBeginBeforeTheView) {
   const double eye[] = {0, -100, 20}, ahead[] = {0, 1, -0.2}, up[] = {0, 0, 1},
