@@ -9,14 +9,33 @@
 
 namespace {
 
-// A polygon is a fan, whose triangles go to the same part: a texture lies on all of it. Whether this triangle goes on
-// with that of the one before it, across the edge that this one had last.
+// Whether a triangle goes on with the polygon of the one before it, across the edge that this one had last.
 template <class PointOf>
 bool continuesPolygon(uint32_t triangle, PointOf pointOf) {
   const auto first = pointOf(triangle - 1, 0), last = pointOf(triangle - 1, 2);
   for (size_t k = 0; k < 3; ++k)
     if (pointOf(triangle, k) == first && pointOf(triangle, (k + 1) % 3) == last) return true;
   return false;
+}
+
+// Puts the triangles that lie below first, all in their order, and tells how many they are. A polygon is a fan, whose
+// triangles go where its first one lies: a texture lies on all of it. `above` is empty memory.
+template <class PointOf, class LiesBelow>
+size_t partTriangles(std::span<uint32_t> triangles, std::pmr::vector<uint32_t>& above, PointOf pointOf,
+                     LiesBelow liesBelow) {
+  above.clear();
+  size_t below = 0;
+  uint32_t next = UINT32_MAX;
+  for (bool goesBelow = false; const uint32_t t : triangles) {
+    if (t != next || !continuesPolygon(t, pointOf)) goesBelow = liesBelow(t);
+    next = t + 1;
+    if (goesBelow)
+      triangles[below++] = t;
+    else
+      above.push_back(t);
+  }
+  std::ranges::copy(above, triangles.begin() + ptrdiff_t(below));
+  return below;
 }
 
 // Three planes through a point; the sides of a point are those of its coordinates in the frame.
@@ -57,7 +76,8 @@ class MeshSplitter {
       tally = tallyOf(part, frame);
     }
     const Vec3d& axis = frame.axes[tally.bestAxis()];
-    const auto isBelow = [&](uint32_t t) {
+    const auto pointOf = [&](uint32_t t, size_t k) { return corners_[3 * t + k].position; };
+    const size_t below = partTriangles(part, above_, pointOf, [&](uint32_t t) {
       double low = 0, high = 0;
       for (size_t k = 0; k < 3; ++k) {
         const double height = dot(axis, at(t, k) - frame.centre);
@@ -65,20 +85,7 @@ class MeshSplitter {
       }
       // Whole, on the side where it reaches further: a corner on the cut would have a light of its own.
       return low < 0 && high <= -low;
-    };
-    const auto pointOf = [&](uint32_t t, size_t k) { return corners_[3 * t + k].position; };
-    above_.clear();
-    size_t below = 0;
-    uint32_t next = 0;
-    for (bool goesBelow = false; const uint32_t t : part) {
-      if (t != next || t == 0 || !continuesPolygon(t, pointOf)) goesBelow = isBelow(t);
-      next = t + 1;
-      if (goesBelow)
-        part[below++] = t;
-      else
-        above_.push_back(t);
-    }
-    std::ranges::copy(above_, part.begin() + ptrdiff_t(below));
+    });
     return below > 0 && below < part.size() ? below : part.size() / 2;
   }
 
@@ -205,26 +212,13 @@ void splitTriangleList(std::span<const int32_t> indices, const Vec3d* positions,
       const size_t axis = size.x > size.y && size.x > size.z ? 0 : size.y > size.z ? 1 : 2;
       const double middle = cell.low[axis] + size[axis] / 2;
       cell.high[axis] = rest.low[axis] = middle;
-      // In the order of the host's list on both sides.
-      above.clear();
-      size_t end = cell.begin;
-      uint32_t next = 0;
-      bool goesBelow = false;
-      for (size_t i = cell.begin; i < cell.end; ++i) {
-        const uint32_t t = order[i];
-        if (t != next || t == 0 || !continuesPolygon(t, indexOf)) {
-          size_t below = 0;
-          for (size_t k = 0; k < 3; ++k) below += corner(t, k)[axis] < middle;
-          goesBelow = below > 1;
-        }
-        next = t + 1;
-        if (goesBelow)
-          order[end++] = t;
-        else
-          above.push_back(t);
-      }
-      std::ranges::copy(above, order.begin() + ptrdiff_t(end));
-      cell.end = rest.begin = end;
+      const auto liesBelow = [&](uint32_t t) {
+        size_t below = 0;
+        for (size_t k = 0; k < 3; ++k) below += corner(t, k)[axis] < middle;
+        return below > 1;
+      };
+      const std::span part(order.data() + cell.begin, cell.end - cell.begin);
+      cell.end = rest.begin = cell.begin + partTriangles(part, above, indexOf, liesBelow);
     } else {
       cell.end = rest.begin = cell.begin + (cell.end - cell.begin) / 2;
     }
