@@ -288,6 +288,6 @@ void drawCurveChain(RDDrawContext& context, const CurveChain& chain) {
     return clipContoursToView(context, chain, PathMode::Open, context.renderState->exports.curves,
                               context.renderState->exportCurveTolerance);
   const bool polyline = chain.pieces.empty() && (chain.segmentCount == 0 || (n - 1) / chain.segmentCount < 2);
-  if (polyline || context.subPixel) return drawPolyline(context, chain.points, joinWordOf(context, chain.points));
+  if (polyline || context.subPixel) return drawPolyline(context, chain.points);
   ChainDrawer(context, chain).draw();
 }

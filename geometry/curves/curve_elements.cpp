@@ -85,10 +85,7 @@ RDGeom* drawLines(RDDrawContext& context, Wire& first, Point* StoredPoints::*poi
 
 void Wire::draw(RDDrawContext& context) {
   if (isPartBeside(points.first(count), context) || !context.passNow(context.pass.line)) return;
-  if (count < 3 || !context.subPixel || context.fx->wanted().paths) {
-    const PointArray all = points.first(count);
-    return drawPolyline(context, all, joinWordOf(context, all));
-  }
+  if (count < 3 || !context.subPixel || context.fx->wanted().paths) return drawPolyline(context, points.first(count));
   // Below a pixel three points show all there is.
   points.first(count).visit([&](const auto* p) {
     const std::array ends{p[0], p[count / 2], p[count - 1]};

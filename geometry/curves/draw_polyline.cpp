@@ -105,10 +105,9 @@ bool comesBack(const PointArray& points) {
   });
 }
 
-// A wide line that comes back to its start has a joint there, not two blunt ends.
-uint32_t joinWordOf(const RDDrawContext& context, const PointArray& wholeLine) {
-  const bool closes = context.lineMethod == LineMethod::BackEnd && comesBack(wholeLine);
-  return closes ? uint32_t(LineFlag::Outline) : 0;
+void drawPolyline(RDDrawContext& context, const PointArray& points) {
+  const bool closes = context.lineMethod == LineMethod::BackEnd && comesBack(points);
+  drawPolyline(context, points, closes ? uint32_t(LineFlag::Outline) : 0);
 }
 
 void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joinWord) {

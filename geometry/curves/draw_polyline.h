@@ -12,9 +12,10 @@ struct RDDrawContext;
 // Whether a line string ends where it begins, but for rounding errors beside its own extent.
 bool comesBack(const PointArray& points);
 
+// A whole line: where it comes back to its start, a wide one has a joint there, not two blunt ends.
+void drawPolyline(RDDrawContext& context, const PointArray& points);
 // The join word is made of LineFlag: 0 for an open line, LineFlag::Outline for a closed one that repeats its first
 // point.
-uint32_t joinWordOf(const RDDrawContext& context, const PointArray& wholeLine);
 void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joinWord);
 // Of points in view coordinates.
 void drawCurvePolyline(RDDrawContext& context, size_t count, const Vec3f* xyz, uint32_t joinWord);
