@@ -310,10 +310,11 @@ ClipTransform ClipSetEntry::transformOfPixels() const {
 std::vector<PlaneSet> ClipSetEntry::planesOfPixels() const {
   std::vector<PlaneSet> planes;
   for (const ClipSetEntry* entry = this; entry->parent; entry = entry->parent) {
+    const ClipTransform placed = entry->transformOfPixels();
     const auto groupId = uint32_t(planes.size());
     for (const PlaneSet* source = entry->clip->planeSets; source; source = source->next) {
       PlaneSet& plane = planes.emplace_back();
-      place(plane, *source, entry->transformOfPixels());
+      place(plane, *source, placed);
       plane.groupId = groupId, plane.facesView = entry->frameMode != 0;
     }
   }

@@ -156,9 +156,9 @@ bool openAll(RDView& view, ClipSetEntry* clip, OpenClip::Form form) {
 
 }  // namespace
 
-PlaneSet* cuttingPlanes(const RDDrawContext& context, const ClipSetEntry& clipSet) {
-  if (!context.openPlanes) return clipSet.planeSets;
-  context.lastOpenPlanes->next = clipSet.planeSets;
+PlaneSet* cuttingPlanes(const RDDrawContext& context, PlaneSet* own) {
+  if (!context.openPlanes) return own;
+  context.lastOpenPlanes->next = own;
   return context.openPlanes;
 }
 

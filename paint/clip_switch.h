@@ -12,8 +12,8 @@ struct RDDrawContext;
 struct RDRenderState;
 struct RDView;
 
-// The planes that cut what is drawn under a clip set: those of the filled clip that is on, then its own.
-PlaneSet* cuttingPlanes(const RDDrawContext& context, const ClipSetEntry& clipSet);
+// The planes that cut what is drawn: those of the filled clip that is on, then a clip set's own.
+PlaneSet* cuttingPlanes(const RDDrawContext& context, PlaneSet* own);
 // Ends all that are on.
 void leaveClips(RDView& view);
 // Limits drawing to the pixels of the display context's clip, if that has very many planes. Returns whether it does.

@@ -58,14 +58,14 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
 }
 
 void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
-  PlaneSet* planes = cuttingPlanes(context, entry);
+  PlaneSet* planes = cuttingPlanes(context, entry.planeSets);
   if (!context.clipDirty && !context.openPlanes && planes && planes->stamp == context.clipStamp) return;
   if (context.rasterClipOn) setRasterClip(*context.renderState, false);
   context.clipStamp = planes ? planes->stamp : 0;
   std::vector<PlaneSet> ofPixels;
   if (context.pixelMode) ofPixels = entry.planesOfPixels();
-  const AtExit withoutThese([&] { cuttingPlanes(context, entry); });
-  if (!ofPixels.empty()) (context.openPlanes ? context.lastOpenPlanes->next : planes) = ofPixels.data();
+  const AtExit withoutThese([&] { cuttingPlanes(context, entry.planeSets); });
+  if (!ofPixels.empty()) planes = cuttingPlanes(context, ofPixels.data());
   context.displayContext->buildPaintClip(planes);
   if (!planes) context.displayContext->clipMode = 0;
   context.clipDirty = false;

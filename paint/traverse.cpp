@@ -440,7 +440,7 @@ bool enterElement(RDView& view, ElementRecord& record, double z, ClipSetEntry& c
                                                       : classifyRange(record, context, around)))
     return false;
   context.displayContext->clipMode = 0;
-  if (PlaneSet* planes = cuttingPlanes(context, clipSet); planes && !setRasterClip(view.renderState, true)) {
+  if (PlaneSet* planes = cuttingPlanes(context, clipSet.planeSets); planes && !setRasterClip(view.renderState, true)) {
     const bool icons = record.flags & ElementFlag::HasIcon;  // whose size changes with the view
     uint32_t clip = 0;
     if (entry && !context.openPlanes && !icons) {
