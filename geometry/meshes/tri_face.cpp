@@ -109,7 +109,7 @@ void TriFace::draw(RDDrawContext& context) {
   const std::span<const TriFaceGroup> shown = own.empty() ? std::span(groups, groupCount) : std::span(own);
   const uint32_t meshFlags = MeshView::Stored | (flags & Flat ? uint32_t(MeshView::Flat) : 0) |
                              (flags & SomeDisabled && own.empty() ? uint32_t(MeshView::MarkedPairs) : 0) |
-                             (flags & Curved ? uint32_t(MeshView::Curved) : 0);
+                             (flags & NoTexPlanes ? uint32_t(MeshView::Curved) : 0);
 
   TextureLengths lengths(fx);
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
@@ -236,7 +236,7 @@ void TriFace::shareTexture(std::span<TriFace* const> pieces) {
   if (std::ranges::any_of(pieces, [](const TriFace* piece) {
         return areCurved({piece->groups, piece->groupCount}, piece->normals);
       }))
-    for (TriFace* const piece : pieces) piece->flags |= Curved;
+    for (TriFace* const piece : pieces) piece->flags |= NoTexPlanes;
   if (!pieces.front()->texCoords) return;
   Vec2d low{HUGE_VAL, HUGE_VAL}, high = -low;
   for (const TriFace* const piece : pieces) {

@@ -40,7 +40,7 @@ struct TriFace : RDGeom {
     Mirrored = 0x1000,     // a host would name the corners of its faces the other way round
     EdgesLater = 0x800,    // `adjacency` is gathered when edges or shadows are first drawn: most views need none
     Areas = 0x2000,        // of any number of corners: a texture lies on each as on a shape
-    Curved = 0x4000,       // a piece of a mesh of which faces have no texture plane of their own
+    NoTexPlanes = 0x4000,  // a piece of a mesh of which faces have no texture plane of their own
   };
   uint32_t flags = 0;
   uint32_t groupCount = 0, vertexCount = 0;
