@@ -10,26 +10,33 @@
 
 namespace {
 
-// A square of 80 x 80 whose texture coordinates run from `first` over `range`.
-struct Square {
-  static constexpr int32_t columns = 5;
+// As many points in each direction, and two triangles in each cell.
+struct Net {
+  const int32_t columns;
   std::vector<double> points, up, uvs;
   std::vector<int32_t> triangles;
 
-  Square(double first, double range) {
+  explicit Net(int32_t n) : columns(n) {
+    for (int32_t a = 1; a < n * (n - 1); ++a)
+      if (a % n) triangles.insert(triangles.end(), {a, a + 1, a + n + 1, a, a + n + 1, a + n});
+  }
+  void add(RDElement* e, bool fast) const {
+    const double* const uv = uvs.empty() ? nullptr : uvs.data();
+    if (!fast) return rd_addQuadMesh(e, columns, columns * columns, points.data(), up.data(), uv);
+    const int32_t* const t = triangles.data();
+    rd_addIndexPolys(e, 3, int32_t(triangles.size()), t, t, uv ? t : nullptr, points.data(), up.data(), uv, nullptr);
+  }
+};
+
+// A square of 80 x 80 whose texture coordinates run from `first` over `range`.
+struct Square : Net {
+  Square(double first, double range) : Net(5) {
     for (int32_t i = 0; i < columns * columns; ++i) {
       const int32_t x = i % columns, y = i / columns;
       points.insert(points.end(), {10.0 + 20 * x, 10.0 + 20 * y, 0});
       up.insert(up.end(), {0, 0, 1});
       uvs.insert(uvs.end(), {first + range * x / 4, first + range * y / 4});
-      if (const int32_t a = i + 1; x < 4 && y < 4)
-        triangles.insert(triangles.end(), {a, a + 1, a + columns + 1, a, a + columns + 1, a + columns});
     }
-  }
-  void add(RDElement* e, bool fast) const {
-    if (!fast) return rd_addQuadMesh(e, columns, columns * columns, points.data(), up.data(), uvs.data());
-    const int32_t* t = triangles.data();
-    rd_addIndexPolys(e, 3, int32_t(triangles.size()), t, t, t, points.data(), up.data(), uvs.data(), nullptr);
   }
 };
 
@@ -56,27 +63,20 @@ TEST(MeshTexture, HasTheSizeOfTheWorldWhereItsMappingSaysSo) {
 
 // Fast meshes come in pieces, here one with hills and one without.
 TEST(MeshTexture, RunsOnOverALargeMesh) {
-  constexpr int32_t columns = 191;
   for (const auto& [heights, part] : {std::pair{1.0, 1.0}, {5.0, 1.0}, {1.0, 1e-5}}) {
-    std::vector<double> points, up, uvs;
-    std::vector<int32_t> halves;
-    for (int32_t i = 0; i < columns * columns; ++i) {
-      const double x = i % columns / 190.0, y = i / columns / 190.0;
-      points.insert(points.end(), {10 + 80 * x, 10 + 80 * y, y < 0.5 ? 0 : std::sin(40 * x) * std::sin(40 * y)});
-      up.insert(up.end(), {0, 0, 1}), uvs.insert(uvs.end(), {part * x, part * y});
-      if (const int32_t a = i + 1; a % columns && a < columns * 190)
-        halves.insert(halves.end(), {a, a + 1, a + 1 + columns, a, a + 1 + columns, a + columns});
+    Net net(191);
+    for (int32_t i = 0; i < 191 * 191; ++i) {
+      const double x = i % 191 / 190.0, y = i / 191 / 190.0, z = y < 0.5 ? 0 : std::sin(40 * x) * std::sin(40 * y);
+      net.points.insert(net.points.end(), {10 + 80 * x, 10 + 80 * y, z});
+      net.up.insert(net.up.end(), {0, 0, 1}), net.uvs.insert(net.uvs.end(), {part * x, part * y});
     }
     const double scale[] = {1 / 50.0, 0, 0, 0, 1 / 50.0, 0}, root[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, heights, 0};
     Picture pictures[2];
     for (const bool fast : {false, true}) {
       MappedScene scene(100, 100);
       rd_defineRootTransform(scene.view, root);
-      scene.element(scene.symbology(scene.material({.worldSize = true, .uv = scale})), [&](RDElement* e) {
-        const int32_t* t = halves.data();
-        if (!fast) return rd_addQuadMesh(e, columns, columns * columns, points.data(), up.data(), uvs.data());
-        rd_addIndexPolys(e, 3, int32_t(halves.size()), t, t, t, points.data(), up.data(), uvs.data(), nullptr);
-      });
+      scene.element(scene.symbology(scene.material({.worldSize = true, .uv = scale})),
+                    [&](RDElement* e) { net.add(e, fast); });
       pictures[fast] = scene.paint();
     }
     EXPECT_LT(pictures[1].differences(pictures[0], 6), 10u) << heights << ' ' << part;
@@ -85,25 +85,19 @@ TEST(MeshTexture, RunsOnOverALargeMesh) {
 
 // A hill stands on the last of its pieces alone.
 TEST(MeshTexture, LiesOnAllPiecesOfACurvedMeshAlike) {
-  constexpr int32_t columns = 191;
-  std::vector<double> points, normals;
-  std::vector<int32_t> triangles;
-  for (int32_t i = 0; i < columns * columns; ++i) {
-    const double x = i % columns / 1.9, y = i / columns / 1.9, slope = std::max(y - 90, 0.0) / 10;
+  Net net(191);
+  for (int32_t i = 0; i < 191 * 191; ++i) {
+    const double x = i % 191 / 1.9, y = i / 191 / 1.9, slope = std::max(y - 90, 0.0) / 10;
     const Vec3d up = normalized(Vec3d{0, -slope, 1});
-    points.insert(points.end(), {x, y, 5 * slope * slope}), normals.insert(normals.end(), {up.x, up.y, up.z});
-    if (const int32_t a = i + 1; a % columns && a < columns * 190)
-      triangles.insert(triangles.end(), {a, a + 1, a + 1 + columns, a, a + 1 + columns, a + columns});
+    net.points.insert(net.points.end(), {x, y, 5 * slope * slope}), net.up.insert(net.up.end(), {up.x, up.y, up.z});
   }
   const double uv[] = {0.05, 0, 0, 0, 0.05, 0};
   const Definition left{{{-1, 0, 0, -50}}};
   MappedScene scene(100, 100);
   rd_defineTransClip(scene.view, 1, 0, nullptr, 0, left.host()), rd_pushTransClip(scene.view, 1);
   for (const bool clipped : {true, false}) {
-    scene.element(scene.symbology(scene.material({.kind = MappingKind::FacePlane, .uv = uv})), [&](RDElement* e) {
-      const int32_t* t = triangles.data();
-      rd_addIndexPolys(e, 3, int32_t(triangles.size()), t, t, nullptr, points.data(), normals.data(), nullptr, nullptr);
-    });
+    scene.element(scene.symbology(scene.material({.kind = MappingKind::FacePlane, .uv = uv})),
+                  [&](RDElement* e) { net.add(e, true); });
     // Each triangle shows the first part of the texture.
     const Picture picture = scene.paint();
     const int width = clipped ? 49 : 100;
@@ -233,33 +227,26 @@ TEST(MeshTexture, ShowsAllOfAGradientOnAMeshInColoursOfItsOwn) {
 
 // Also where so many cells are cut into batches.
 TEST(MeshTexture, LiesOnEachCellOfALargeNet) {
-  constexpr int32_t cells = 40, columns = cells + 1;
-  std::vector<double> points, up;
+  constexpr int32_t columns = 41;
+  Net net(columns);
   for (int32_t i = 0; i < columns * columns; ++i) {
     const double x = 4.0 * (i % columns) - 80, y = 4.0 * (i / columns) - 80;
-    points.insert(points.end(), {125 + 0.95 * x - 0.3 * y, 125 + 0.3 * x + 0.95 * y, 0}),
-        up.insert(up.end(), {0, 0, 1});
+    net.points.insert(net.points.end(), {125 + 0.95 * x - 0.3 * y, 125 + 0.3 * x + 0.95 * y, 0});
+    net.up.insert(net.up.end(), {0, 0, 1});
   }
-  std::vector<int32_t> halves;
-  for (int32_t i = 1; i < columns * cells; ++i)
-    if (i % columns) halves.insert(halves.end(), {i, i + 1, i + 1 + columns, i, i + 1 + columns, i + columns});
   const auto paint = [&](const std::function<void(RDElement*)>& add) {
     MappedScene scene(250, 250);
     scene.element(scene.symbology(scene.material({})), add);
     return scene.paint();
   };
   const Picture rows = paint([&](RDElement* e) {
-    for (int32_t i = 0; i < cells; ++i)
-      rd_addQuadMesh(e, columns, 2 * columns, &points[3 * columns * i], nullptr, nullptr);
+    for (int32_t i = 0; i + 1 < columns; ++i)
+      rd_addQuadMesh(e, columns, 2 * columns, &net.points[3 * columns * i], nullptr, nullptr);
   });
-  const auto count = int32_t(halves.size());
-  const std::function<void(RDElement*)> nets[] = {
-      [&](RDElement* e) { rd_addQuadMesh(e, columns, columns * columns, points.data(), nullptr, nullptr); },
-      [&](RDElement* e) {
-        rd_addIndexPolys(e, 3, count, halves.data(), halves.data(), nullptr, points.data(), up.data(), nullptr,
-                         nullptr);
-      }};
-  for (const auto& net : nets) EXPECT_LT(paint(net).differences(rows, 60), 10u) << &net - nets;
+  const std::function<void(RDElement*)> wholes[] = {
+      [&](RDElement* e) { rd_addQuadMesh(e, columns, columns * columns, net.points.data(), nullptr, nullptr); },
+      [&](RDElement* e) { net.add(e, true); }};
+  for (const auto& add : wholes) EXPECT_LT(paint(add).differences(rows, 60), 10u) << &add - wholes;
 }
 
 // It has a texture of its own, which no material changes.
@@ -273,7 +260,6 @@ TEST(MeshTexture, OfIlluminatedMeshesLiesOnTheirColours) {
                              square.uvs.data(), 1);
   });
   const Picture picture = scene.paint();
-  picture.writePng("/tmp/mesh_illuminated.png");
   for (const int at : {20, 50, 80}) EXPECT_NEAR(picture.at(at, 50) >> 16, (at - 10) * 255 / 80, 6);
 }
 
