@@ -29,9 +29,7 @@ class ChainIndex {
       visit([&](Key key, Member* member) {
         unique = unique && before_.emplace(key, std::exchange(before, member)).second;
       });
-    } catch (const std::bad_alloc&) {
-      unique = false;
-    }
+    } catch (const std::bad_alloc&) { unique = false; }
     if (!unique) before_ = {};
     return !before_.empty();
   }

@@ -66,8 +66,8 @@ class PassState : public RDGlib {
     place.liesOnTop = what == Drawn::Texts && context_->passKind == PassKind::Soft;
     return place;
   }
-  // Whether faces are cut out of a picture: lit ones have sharp edges, or those would keep the colours of what was there
-  // before, and so have meshes in their own colours as long as what lies behind them may still come.
+  // Whether faces are cut out of a picture: lit ones have sharp edges, or those would keep the colours of what was
+  // there before, and so have meshes in their own colours as long as what lies behind them may still come.
   bool cutsOut(bool lit) const;
   // What each frame begins with.
   void resetPasses();

@@ -48,9 +48,7 @@ SoftArea::SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory)
       scale_(pixelsOf(*context.renderState)),
       pixels_(&memory) {}
 
-bool SoftArea::waits() const {
-  return context_.renderState->linesWait() || context_.lineOrder >= LineOrder::Marked;
-}
+bool SoftArea::waits() const { return context_.renderState->linesWait() || context_.lineOrder >= LineOrder::Marked; }
 
 bool SoftArea::isWanted(const RDDrawContext& context) {
   return context.renderState->smoothLines && context.fx->fillsGlyphs();
@@ -502,7 +500,14 @@ void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   std::pmr::vector<float> widths(pieces.middle.get_allocator());
   if (std::ranges::any_of(pieces.middle, [](const MiddleEnd& end) { return end.width != 1; }))
     for (const MiddleEnd& end : pieces.middle) widths.push_back(end.width);
-  shape.middle = {ends, width_ / 2 * mostPixels() + 1, above, nearest_, view.perspective, isEven_, {}, widths};
+  shape.middle = {.ends = ends,
+                  .reach = width_ / 2 * mostPixels() + 1,
+                  .above = above,
+                  .nearest = nearest_,
+                  .perspective = view.perspective,
+                  .isEven = isEven_,
+                  .shown = {},  // all
+                  .widths = widths};
   const GlyphShape* const shapes[] = {&shape};
   context_.fx->glyphs({shapes, {&origin, 1}, {&x, 1}, {&y, 1}});
 }

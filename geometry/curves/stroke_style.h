@@ -44,11 +44,11 @@ struct StrokeStyle {
   bool anyCap() const { return squareCaps || pointedCaps || roundCaps; }
 
   // Along the line a vertex has u and q: u / q counts the periods of its pattern.
+  static constexpr float mostPeriods = 1e6f;  // floats lose the dashes behind them
   enum class Fill { Plain, Texture, Dashes } fill = Fill::Plain;
   TextureRecord* texture = nullptr;
   std::array<float, 34> dashEnds{};  // shares of the period at which a dash or a gap ends
   size_t dashCount = 0;
-  static constexpr float mostPeriods = 1e6f;  // along a line; floats lose the dashes behind them
   float uScale = 0;       // of distances
   float qScale = 0;       // of the half width; q is 1 where dashes have the same length all along
   bool onScreen = false;  // distances are those that are seen in perspective

@@ -126,6 +126,7 @@ void addShape(RDElement* element, int32_t count, const In* points, uint16_t fill
   if (n < 2) return;
   const Restore grid(builder->toGrid, builder->gridFor(std::span(points, n)));
   if (to == AddTo::Element) return addPolygon(*builder, n, points, fill);
+  // In a shape or a profile it is a loop of its own, whatever comes before it and behind it.
   const OpenConstruct& construct = builder->construct;
   const bool isLoop = construct.mode != OpenConstruct::Mode::String && construct.sweep != OpenConstruct::Sweep::Project;
   const auto parted = [&, &outline = *builder->tessellator] {
