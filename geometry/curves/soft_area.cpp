@@ -286,11 +286,10 @@ void SoftArea::draw(const StrokeStyle& style) {
     const Vec3f nearest = *std::ranges::max_element(middle_, {}, &Vec3f::z);
     nearest_ = nearest.z, width *= growth(nearest);
   }
-  isEven_ = findPlane(width, style.eye), level_ = 0;
+  isEven_ = findPlane(width, style.eye);
   if (perspective) {
-    isEven_ = liesInPlane(style.eye);
-    if (!isEven_) level_ = 0;
-    slope_ = {};
+    plane_ = planeInPerspective(style.eye);
+    isEven_ = plane_.has_value(), slope_ = {};
   }
   if (!isEven_) {
     if (style.fill == StrokeStyle::Fill::Dashes && !waits()) leaveGaps(style);
@@ -317,34 +316,36 @@ void SoftArea::draw(const StrokeStyle& style) {
   drawParts(std::move(pieces), raster);
 }
 
-Vec3f SoftArea::onPlane(const Vec3f& p) const { return p * (level_ / dot(normal_, p)); }
-
-// In perspective. A ribbon with a plane of its own is whole there, however flat one looks along it. Another one faces
-// the eye: it is painted in the plane of its middle, unless that is seen so much from its side that it would lie before
-// all else.
-bool SoftArea::liesInPlane(const Vec3f& eye) {
+// A ribbon with a plane of its own is whole there, however flat one looks along it. Another one faces the eye: it is
+// painted in the plane of its middle, unless that is seen so much from its side that it would lie before all else.
+std::optional<SoftArea::Plane> SoftArea::planeInPerspective(const Vec3f& eye) const {
   // The nearest place tells the others best, but at the front of the view nothing can be lifted over a face.
   const float front = 2 * context_.renderState->def.near;
-  foot_ = *std::ranges::min_element(middle_, {}, &Vec3f::z);
+  Vec3f foot = *std::ranges::min_element(middle_, {}, &Vec3f::z);
   for (const Vec3f& p : middle_)
-    if (-p.z > front && p.z > foot_.z) foot_ = p;
-  const auto use = [this](const Vec3f& normal) { normal_ = normalized(normal), level_ = dot(normal_, foot_); };
-  const auto isIn = [this](const Vec3f& p) {
-    constexpr float rounding = 4e-6f;
-    return std::fabs(dot(normal_, p) - level_) <= rounding * (length(p) + length(foot_));
+    if (-p.z > front && p.z > foot.z) foot = p;
+  const auto across = [&](const Vec3f& way) -> Plane {
+    const Vec3f normal = normalized(way);
+    return {normal, foot, dot(normal, foot)};
   };
-  use(eye);
+  const Plane own = across(eye);
+  const auto isIn = [&](const Vec3f& p) {
+    constexpr float rounding = 4e-6f;
+    return std::fabs(dot(own.normal, p) - own.level) <= rounding * (length(p) + length(foot));
+  };
   if (std::ranges::all_of(middle_, isIn)) {
     constexpr float flattest = 1e-4f;
-    const float side = level_ < 0 ? -1 : 1;
-    return std::ranges::all_of(points_, [&](const Vec3f& p) { return dot(normal_, p) * side > flattest * length(p); });
+    const float side = own.level < 0 ? -1 : 1;
+    const auto isSeen = [&](const Vec3f& p) { return dot(own.normal, p) * side > flattest * length(p); };
+    return std::ranges::all_of(points_, isSeen) ? std::optional(own) : std::nullopt;
   }
-  if (!isEven_) return false;
-  use({-slope_.x, -slope_.y, 1});
-  return std::ranges::all_of(points_, [this](const Vec3f& p) {
-    const float steeper = dot(normal_, p) / (normal_.z * p.z);
+  if (!isEven_) return std::nullopt;
+  const Plane even = across({-slope_.x, -slope_.y, 1});
+  const auto faces = [&](const Vec3f& p) {
+    const float steeper = dot(even.normal, p) / (even.normal.z * p.z);
     return steeper > 1 / steepest && steeper < steepest;
-  });
+  };
+  return std::ranges::all_of(points_, faces) ? std::optional(even) : std::nullopt;
 }
 
 Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {
@@ -478,22 +479,22 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
 void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   const auto axis = [this](Vec2f step) { return Vec3f{step.x, step.y, dot(slope_, step)}; };
   Vec3f origin = points_[0], x = axis(fromPixels({unit, 0})), y = axis(fromPixels({0, unit}));
-  if (level_ != 0) {
-    const Vec3f along =
-        normalized(std::fabs(normal_.x) < 0.5f ? Vec3f{0, normal_.z, -normal_.y} : Vec3f{normal_.y, -normal_.x, 0});
-    const Vec3f across = cross(normal_, along);
+  if (plane_) {
+    const Vec3f& n = plane_->normal;
+    const Vec3f along = normalized(std::fabs(n.x) < 0.5f ? Vec3f{0, n.z, -n.y} : Vec3f{n.y, -n.x, 0});
+    const Vec3f across = cross(n, along);
     low = Vec2f{INFINITY, INFINITY}, high = low * -1.0f;
     for (Vec2f& p : pieces.points) {
       const Vec2f step = fromPixels(p);
-      const Vec3f at = onPlane(points_[0] + Vec3f{step.x, step.y, 0}) - foot_;
+      const Vec3f at = plane_->at(points_[0] + Vec3f{step.x, step.y, 0}) - plane_->foot;
       p = Vec2f{dot(at, along), dot(at, across)} * scale_.x;
       for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
     }
-    origin = foot_, x = along * (unit / scale_.x), y = across * (unit / scale_.x);
+    origin = plane_->foot, x = along * (unit / scale_.x), y = across * (unit / scale_.x);
   }
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
   AreaShape shape(pieces, low * (1 / unit), high * (1 / unit));
-  if (level_ != 0) shape.hull = pieces.points;
+  if (plane_) shape.hull = pieces.points;
   const ViewDefinition& view = context_.renderState->def;
   const float above = view.perspective ? width_ / view.distance : width_;
   const std::pmr::vector<Vec3f> ends(pieces.middle.begin(), pieces.middle.end(), pieces.middle.get_allocator());

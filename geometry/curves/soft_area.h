@@ -45,13 +45,18 @@ class SoftArea {
     Vec3f origin;  // of the polygons
     Vec2f fraction, low, high;
   };
+  // Of the area, in perspective.
+  struct Plane {
+    Vec3f normal, foot;  // a place on it
+    float level;         // the distance from the eye along the normal
+    // Where it is seen at a place on the picture.
+    Vec3f at(const Vec3f& p) const { return p * (level / dot(normal, p)); }
+  };
   Raster findRaster() const;
   // Where a point is seen in the plane of the picture, whose pixels are known, and how much larger all is there.
   Vec3f onPicture(const Vec3f& p) const;
   float growth(const Vec3f& p) const;
-  // Where the plane of the area is seen at a place on the picture.
-  Vec3f onPlane(const Vec3f& p) const;
-  bool liesInPlane(const Vec3f& eye);
+  std::optional<Plane> planeInPerspective(const Vec3f& eye) const;
   Vec2f inPixels(const Vec3f& p, const Vec3f& origin) const;
   // Steps in view coordinates as pixels of the picture, on which plots may turn the view, and back.
   Vec2f toPixels(Vec2f step) const;
@@ -84,10 +89,8 @@ class SoftArea {
   float width_ = 0;
   float nearest_ = 0;    // of a width in space that is seen in perspective: where it is that wide on the picture
   bool isEven_ = false;  // the middle has a plane
-  Vec3f normal_;         // of that in perspective
-  float level_ = 0;      // its distance from the eye along that, else 0
-  Vec3f foot_;           // a place on it
-  Vec2f scale_;          // pixels per unit
+  std::optional<Plane> plane_;
+  Vec2f scale_;  // pixels per unit
 
   std::optional<CoveredPixels> covered_;  // once there are many pieces
   Vec3f coveredOrigin_;
