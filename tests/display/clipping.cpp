@@ -369,23 +369,28 @@ TEST(Clipping, WhatLiesInASharedPlaneIsDrawnOnce) {
   EXPECT_EQ(scene.fx.named("lines")[0].points, (std::vector<Vec3d>{{-20, -10, 0}, {20, -10, 0}}));
 }
 
-TEST(Clipping, WhatLiesInASharedPlaneIsWholeWhereOnePieceEnds) {
+// As under a single plane: a face of what is cut off would cover the rest.
+TEST(Clipping, WhatLiesInASharedPlaneStaysWhereOnePieceEndsUnlessItsElementGoesOn) {
   const Vec3f floor[] = {{-30, -10, 0}, {30, -10, 0}, {30, 10, 0}, {-30, 10, 0}};
   const uint16_t quad[] = {0, 1, 2, 3};
-  for (const double up : {1, -1}) {
-    const Definition half{{{0, 0, up, 0, true}}, {{0, 0, -up, 0, true}, {1, 0, 0, 5}}};
-    Scene scene;
-    scene.clip({&half});
-    scene.display.setPointArrays(4, floor, nullptr, nullptr, nullptr);
-    scene.display.drawIndexedFaces(false, true, 4, 4, quad);
-    double area = 0;
-    for (const auto& mesh : scene.fx.named("mesh"))
-      for (size_t i = 0; i < mesh.indices.size(); i += 3) {
-        const Vec3d a = mesh.points[mesh.indices[i]];
-        area += length(cross(mesh.points[mesh.indices[i + 1]] - a, mesh.points[mesh.indices[i + 2]] - a)) / 2;
-      }
-    EXPECT_NEAR(area, 60 * 20, 1e-3) << up;
-  }
+  for (const float height : {0, 20})
+    for (const double up : {1, -1}) {
+      const Definition half{{{0, 0, up, 0, true}}, {{0, 0, -up, 0, true}, {1, 0, 0, 5}}};
+      ElementRecord element;
+      element.rangeMin = {-30, -10, -height}, element.rangeMax = {30, 10, height};
+      Scene scene;
+      scene.context.element = &element;
+      scene.clip({&half});
+      scene.display.setPointArrays(4, floor, nullptr, nullptr, nullptr);
+      scene.display.drawIndexedFaces(false, true, 4, 4, quad);
+      double area = 0;
+      for (const auto& mesh : scene.fx.named("mesh"))
+        for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+          const Vec3d a = mesh.points[mesh.indices[i]];
+          area += length(cross(mesh.points[mesh.indices[i + 1]] - a, mesh.points[mesh.indices[i + 2]] - a)) / 2;
+        }
+      EXPECT_NEAR(area, (height > 0 ? 25 : 60) * 20, 1e-3) << up;
+    }
 }
 
 TEST(Clipping, WhatLiesInASharedPlaneIsNotCutUpWherePiecesAreApart) {
