@@ -9,7 +9,6 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
-#include "paint/clip_switch.h"
 #include "paint/immediate.h"
 #include "paint/passes.h"
 #include "rendara/view.h"
@@ -95,7 +94,6 @@ void rdi_pixelMode(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view || !(view->asked & paint::Overlay) || view->drawContext.pixelMode == (on != 0)) return;
   RDDrawContext& context = view->drawContext;
-  leaveClips(*view);  // a filled one lies elsewhere then
   if (on) {
     view->renderState.enterPixelView();
     context.pixelMode = true;

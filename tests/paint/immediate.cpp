@@ -562,6 +562,7 @@ TEST_F(Immediate, whatIsGivenInPixelsIsThereUnderARootTransform) {
   EXPECT_TRUE(samePicture(pictures[1], pictures[0]));
 }
 
+// Planes lie at pixels then, a filled clip stays where it is in the world: a host draws handles within a frame.
 TEST_F(Immediate, aClipHoldsInPixelModeAndAfterIt) {
   const double corners[][3] = {{0, 0, -10}, {128, 0, -10}, {0, 96, -10}, {0, 0, 10}};  // 2 units a pixel
   rd_defineFrustum(scene.view, corners[0], corners[1], corners[2], corners[3], 1);
@@ -592,7 +593,7 @@ TEST_F(Immediate, aClipHoldsInPixelModeAndAfterIt) {
       for (int x = 0; x < 64; ++x) n += picture.at(x, y) == seenRed;
       return n;
     };
-    EXPECT_NEAR(ink(8), 40 - 5, 1);
+    EXPECT_NEAR(ink(8), (filled ? 40 / 2 : 40) - 5, 1);
     for (const int y : {48 - 20 / 2, 48 - 60 / 2}) EXPECT_NEAR(ink(y) + ink(y - 1), (40 - 5) / 2, 1) << y;
   }
 }
