@@ -656,7 +656,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, const S
     entry->clipSet = clipSet;
     entry->matSymb = *symbology;
     entry->passByte = view.renderState.mode;
-    entry->alone = key != nullptr;
+    entry->alone = key && flags & AssignFlag::Highlighted;
     entry->priority = selection(flags) | place;
     entry->depth = float(ownDepth);
     refer(*entry, record);

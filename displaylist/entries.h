@@ -56,7 +56,7 @@ struct DisplayEntry {
   uint32_t priority = 0;
   uint8_t passByte = 0;   // index into the view's modes
   uint8_t place : 7 = 0;  // in its group: no other entry there has the same
-  uint8_t alone : 1 = 0;  // a part without the others of its element
+  uint8_t alone : 1 = 0;  // a highlighted part, without the others of its element
   uint16_t changes = 0;   // of clip set and record, when they were classified
   int32_t sortKey = 0;    // in a sorted slot
   uint32_t group = 0;     // in slot 0

@@ -113,7 +113,7 @@ struct DrawnElement {
   uint32_t entryGroup = 0;
   bool insideView = false, subPixel = false;
   bool betweenPixels = false;  // no face of it can cover one
-  bool partAlone = false;      // without the other parts of its element
+  bool partAlone = false;      // highlighted, without the other parts of its element
   int32_t depthOffset = 0;
   bool ignoreDepthOffset = true;
 };

@@ -77,7 +77,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   for (ElementRecord& record : records(element)) {
     if (key && record.symbologyKey != *key) continue;
     if (!prepareRecord(view, &record, depth)) continue;
-    context.partAlone = key != nullptr;
+    context.partAlone = key && context.immediateHighlight;
     if (layers && context.symbology->flags & symb::Blank) {
       const bool highlighted = context.requestedState & state::Override;
       if (!firstBlank) {

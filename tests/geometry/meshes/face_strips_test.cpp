@@ -89,30 +89,48 @@ TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeletedOrBecomesBlank) {
     }
 }
 
-// So a host highlights the face that was picked, also in glass, which waits, and in a capture.
-TEST(FaceStrips, HaveAllTheirEdgesWhenTheyAreDrawnAlone) {
+// So a host highlights the face that was picked, also in glass, which waits.
+TEST(FaceStrips, HaveAllTheirEdgesWhenTheyAreHighlightedAlone) {
   const StripInput strips(cube, faces, {0, 1, 2, 3, 4, 5});
   const auto finished = [](const BoundView& view) {
     rd_paintLast(view.view, 9, nullptr, nullptr);
     return view.picture();
   };
   for (const uint32_t line : {0x0000C0u, 0x800000C0u})
-    for (const bool captured : {false, true})
-      for (uint32_t face = 0; face <= 5; ++face) {
-        const RDMatSymb* const looks = rd_defineMatSymb(line, line, 1, 0);
-        BoundView whole(120, 120), part(120, 120);
-        RDElement* const e = whole.element(looks, [&](RDElement* open) { strips.add(open); });
-        for (uint32_t other = 0; other <= 5; ++other)
-          if (other != face) rd_deleteSubElement(e, other);
-        whole.paint();
-        RDElement* const solid = rd_beginElement(part.cache, 1, nullptr);
-        rd_setElemMatSymb(solid, looks), strips.add(solid), rd_endElement(solid);
-        captured ? rdi_beginPaintCapture(part.view) : rdi_beginPaint(part.view, 9, nullptr, nullptr, 1);
-        rdi_displaySubElement(part.view, solid, face);
-        rdi_endPaint(part.view);
-        if (captured) part.paint();
-        EXPECT_EQ(finished(part).differences(finished(whole), 0), 0u) << line << " " << captured << " " << face;
-      }
+    for (uint32_t face = 0; face <= 5; ++face) {
+      const RDMatSymb* const looks = rd_defineMatSymb(line, line, 1, 0);
+      BoundView whole(120, 120), part(120, 120);
+      RDElement* const e = whole.element(looks, [&](RDElement* open) { strips.add(open); });
+      for (uint32_t other = 0; other <= 5; ++other)
+        if (other != face) rd_deleteSubElement(e, other);
+      whole.paint();
+      RDElement* const solid = rd_beginElement(part.cache, 1, nullptr);
+      rd_setElemMatSymb(solid, looks), strips.add(solid), rd_endElement(solid);
+      rdi_beginPaint(part.view, 9, nullptr, nullptr, 1);
+      rdi_highlight(part.view, 1);
+      rdi_displaySubElement(part.view, solid, face);
+      rdi_endPaint(part.view);
+      EXPECT_EQ(finished(part).differences(finished(whole), 0), 0u) << line << " " << face;
+    }
+}
+
+// Other hosts draw them all, one by one, also into a capture.
+TEST(FaceStrips, ShareTheirEdgesWhenTheyAreDrawnByTurns) {
+  const StripInput strips(cube, faces, {0, 1, 2, 3, 4, 5});
+  const RDMatSymb* const glass = rd_defineMatSymb(0x800000C0, 0x800000C0, 3, 0);
+  for (const bool captured : {false, true}) {
+    BoundView whole(120, 120), parts(120, 120);
+    whole.element(glass, [&](RDElement* open) { strips.add(open); });
+    RDElement* const solid = rd_beginElement(parts.cache, 1, nullptr);
+    rd_setElemMatSymb(solid, glass), strips.add(solid), rd_endElement(solid);
+    captured ? rdi_beginPaintCapture(parts.view) : rdi_beginPaint(parts.view, 9, nullptr, nullptr, 1);
+    for (uint32_t face = 0; face <= 5; ++face) rdi_displaySubElement(parts.view, solid, face);
+    rdi_endPaint(parts.view);
+    if (captured) parts.paint();
+    whole.paint();
+    for (const BoundView* view : {&whole, &parts}) rd_paintLast(view->view, 9, nullptr, nullptr);
+    EXPECT_EQ(parts.picture().differences(whole.picture(), 20), 0u) << captured;
+  }
 }
 
 // The picture of the same cube as a plain mesh, in every display and cut by a clip.
