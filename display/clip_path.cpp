@@ -554,28 +554,31 @@ void ClipPath::takeOut(const Between& drawn, const std::vector<Corner>& part,
   });
 }
 
-// As a fan; one with more corners than a block holds goes in parts.
+// As a fan; one with more corners than a block holds goes in parts. But for contours, which are found between equal
+// edges, faces are the same with edges and without: glass is painted several times, at equal depths.
 void ClipPath::emit(bool cutEdges) {
-  if (cutEdges || points_.normals) meetNeighbours(cutEdges);
+  if (points_.normals) meetNeighbours(cutEdges);
   const size_t n = corners_.size();
   for (size_t first = 1, last; first + 1 < n; first = last) {
     last = std::min(n - 1, first + blockVertices - 2);
     makeRoom(last - first + 2);
     const uint16_t apex = indexOf(corners_[0]);
-    const auto addEdge = [&](size_t from, uint16_t i, uint16_t j) {
-      if (!cutEdges || corners_[from].plane == noPlane || planeAt(corners_[from]).bare) return;
-      addCutEdge(corners_[from], corners_[from + 1 < n ? from + 1 : 0], i, j);
-    };
     uint16_t previous = indexOf(corners_[first]);
-    if (first == 1) addEdge(0, apex, previous);
     for (size_t i = first + 1; i <= last; ++i) {
       const uint16_t current = indexOf(corners_[i]);
       std::vector<uint16_t>& triangles = indices(Triangles, 3);
       triangles.insert(triangles.end(), {apex, previous, current});
-      addEdge(i - 1, previous, current);
       previous = current;
     }
-    if (last == n - 1) addEdge(last, previous, apex);
+  }
+  if (!cutEdges) return;
+  if (!points_.normals) meetNeighbours(cutEdges);
+  for (size_t i = 0; i < corners_.size(); ++i) {
+    const Corner &a = corners_[i], &b = corners_[i + 1 < corners_.size() ? i + 1 : 0];
+    if (a.plane == noPlane || planeAt(a).bare) continue;
+    makeRoom(2);
+    const uint16_t from = indexOf(a), to = indexOf(b);
+    addCutEdge(a, b, from, to);
   }
 }
 

@@ -414,6 +414,24 @@ TEST(Clipping, WhatLiesInASharedPlaneIsNotCutUpWherePiecesAreApart) {
   EXPECT_EQ(indices, 6 * rows * rows);
 }
 
+// Glass is painted several times, with its edges and without, where the depths are the same.
+TEST(Clipping, FacesAreCutUpAlikeWithEdgesAndWithout) {
+  const Vec3f roof[] = {{-20, -25, 0}, {25, -25, 0}, {25, 25, 20}, {-20, 25, 20}};
+  const uint16_t quad[] = {0, 1, 2, 3};
+  std::vector<Vec3d> corners[2];
+  for (const bool edges : {false, true}) {
+    Scene scene;
+    scene.clip({&lShape});
+    scene.display.setPointArrays(4, roof, nullptr, nullptr, nullptr);
+    scene.display.drawIndexedFaces(edges, true, 4, 4, quad);
+    for (const auto& mesh : scene.fx.named("mesh"))
+      for (const auto i : mesh.indices) corners[edges].push_back(mesh.points[i]);
+  }
+  ASSERT_FALSE(corners[0].empty());
+  corners[1].resize(corners[0].size());  // edges come after the faces
+  EXPECT_EQ(corners[0], corners[1]);
+}
+
 TEST(Clipping, SmallFacesAreCutInDeepViews) {
   Scene scene;
   scene.view.def.far = 2e6;
