@@ -167,8 +167,20 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
     if (!visits || covered.from >= covered.end) continue;
     const float down = float(y) - a.y;
     const float crossing = a.x + down * slope;
-    const int first = int(std::max(left, std::min(crossing - aside, right))) - m.left;
-    const int last = int(std::min(right, std::max(crossing + aside + 1, left))) - m.left;
+    float from = crossing - aside, to = crossing + aside;
+    // Where the row leaves it for what lies beyond an end, within a pixel.
+    const auto endAt = [&](const Vec3f& end, Vec2f out, Vec2f next, float most) {
+      if (!(out.x * next.x > 0)) return;
+      const float beyond = float(y) - end.y;
+      const float here = -beyond * out.y / out.x, there = (2 * most - beyond * next.y) / next.x;
+      if (out.x > 0)
+        to = std::min(to, end.x + std::max(here, there) + 1 + rounding);
+      else
+        from = std::max(from, end.x + std::min(here, there) - 1 - rounding);
+    };
+    endAt(a, {-way.x, -way.y}, before, mostBefore), endAt(b, {way.x, way.y}, behind, mostBehind);
+    const int first = int(std::max(left, std::min(from, right))) - m.left;
+    const int last = int(std::min(right, std::max(to + 1, left))) - m.left;
     const size_t row = size_t(y - m.top) * Mask::pitch(m.width);
     for (int x = std::max(first & -4, covered.from), end = std::min(last, covered.end); x < end; x += 4) {
       if (!(visits >> (x / side) & 1)) continue;
@@ -229,8 +241,8 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
   const float radius = std::hypot(float(m.width), float(m.height)) / 2 + 1;
   constexpr size_t crowd = 8 * mostBytes;  // in which nobody sees how deep each segment lies: a part of them will do
   const size_t step = segments / crowd + 1;
-  LineMiddle wide = middle;  // as far as it has to reach for all pixels
-  for (float& reach = wide.reach; reach < 1e30f; reach *= 4) {
+  LineMiddle wide = middle;  // as far as it has to reach for all pixels, which the second time is mostly the same
+  for (float farther = 1; wide.reach < 1e30f; wide.reach *= farther, farther = 4) {
     // Once some segments in a row took nothing, the next ones are likely to pass by as well.
     constexpr int some = 8;
     Block all{};

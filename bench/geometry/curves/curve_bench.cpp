@@ -1,4 +1,4 @@
-// Lines and curves a second: added, painted thin, wide and dashed, and dashed from far away.
+// Lines and curves a second: added, painted thin, wide and dashed, and dashed uphill and from far away.
 #include <cmath>
 #include <vector>
 
@@ -10,10 +10,10 @@ namespace {
 constexpr int lines = 2000, points = 50;
 constexpr double up[] = {0, 0, 1};
 
-std::vector<double> wave(int i) {
+std::vector<double> wave(int i, double height = 0) {
   std::vector<double> p;
   for (int k = 0; k < points; ++k)
-    p.insert(p.end(), {20.0 + k * 19, 10 + i % 100 * 9.8 + 4 * std::sin(k * 0.7 + i), 0});
+    p.insert(p.end(), {20.0 + k * 19, 10 + i % 100 * 9.8 + 4 * std::sin(k * 0.7 + i), height * std::sin(k * 0.2)});
   return p;
 }
 
@@ -32,7 +32,7 @@ void addLines(benchmark::State& state) {
 }
 BENCHMARK(addLines);
 
-enum Kind : int64_t { Thin, Wide, Dashed, DashedAfar, Circles, Splines };
+enum Kind : int64_t { Thin, Wide, Dashed, DashedUphill, DashedAfar, Circles, Splines };
 
 void paint(benchmark::State& state) {
   BoundView view(1000, 1000);
@@ -45,7 +45,7 @@ void paint(benchmark::State& state) {
                                    : rd_defineMatSymbExt(0, 0, 0, 0, 4, 4, 0, kind == Wide ? 0 : 1, 0);
   for (int i = 0; i < lines; ++i)
     view.element(symbology, [&](RDElement* e) {
-      const std::vector<double> p = wave(i);
+      const std::vector<double> p = wave(i, kind == DashedUphill ? 50 : 0);
       const double centre[] = {p[0] + 40, p[1] + 10, 0};
       if (kind == Circles)
         rd_addCircle(e, centre, up, 30, 0);
@@ -63,6 +63,7 @@ BENCHMARK(paint)
     ->Arg(Thin)
     ->Arg(Wide)
     ->Arg(Dashed)
+    ->Arg(DashedUphill)
     ->Arg(DashedAfar)
     ->Arg(Circles)
     ->Arg(Splines)
