@@ -228,6 +228,16 @@ void SoftArea::clipMiddle(float width, bool inSpace) {
   if (!kept.empty()) middle_ = std::move(kept);
 }
 
+// Whether it may lie over itself: not as long as it goes one way.
+bool SoftArea::turnsBack() const {
+  const Vec3f way = onPicture(middle_.back()) - onPicture(middle_.front());
+  for (size_t i = 0; i < middle_.size(); i += 2) {
+    const Vec3f step = onPicture(middle_[i + 1]) - onPicture(middle_[i]);
+    if (!(step.x * way.x + step.y * way.y > 0)) return true;
+  }
+  return false;
+}
+
 // They are no part of the middle: what is seen through them may lie deeper.
 void SoftArea::leaveGaps(const StrokeStyle& style) {
   constexpr float most = 64;  // periods that are worth it
@@ -292,7 +302,7 @@ void SoftArea::draw(const StrokeStyle& style) {
     isEven_ = plane_.has_value(), slope_ = {};
   }
   if (!isEven_) {
-    if (style.fill == StrokeStyle::Fill::Dashes && !waits()) leaveGaps(style);
+    if (style.fill == StrokeStyle::Fill::Dashes && !waits() && turnsBack()) leaveGaps(style);
     joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
   }
   Raster raster = findRaster();

@@ -72,6 +72,7 @@ class SoftArea {
   // Leaves what lies in the clip of the element, or so close beside it that the area reaches in.
   void clipMiddle(float width, bool inSpace);
   bool findPlane(float width, const Vec3f& eye);  // of the middle
+  bool turnsBack() const;
   void leaveGaps(const StrokeStyle& style);
   void joinSteps(float shortest);
   void unfold(uint32_t first);
