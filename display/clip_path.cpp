@@ -443,8 +443,11 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
         corners_[i].plane = number | within;
     if (inside || !plane.shared) return inside;
     liesIn_ = number;
-    // That of an element beyond the plane goes with it.
-    return !cutsElement(number, plane) || reachesBeyond(context_, plane.reversed(), points_.rounding);
+    if (!cutsElement(number, plane)) return true;
+    // That of an element beyond the plane goes with it. Of one on both sides it is the ground of what lies before it,
+    // but would cover what lies behind.
+    const double before = context_.renderState->def.perspective ? plane.distance({}) : plane.normal.z;
+    return (points_.ofStroke || before >= 0) && reachesBeyond(context_, plane.reversed(), points_.rounding);
   }
   if (inside) cutOff(number, plane);
   return inside;
@@ -478,12 +481,8 @@ ClipPath::Corner ClipPath::crossing(const Corner& a, const Corner& b, int32_t nu
 }
 
 // What lies in a plane where pieces of the clip meet is drawn once. The piece that leaves most of it comes first: then
-// a face has no seam where another piece ends. Of an element on both sides only what has pieces on both stays, or faces
-// of what is cut off would cover the rest.
+// a face has no seam where another piece ends.
 void ClipPath::emitBetween(bool cutEdges) {
-  const ClipPlane meeting = region_.clip.planes[size_t(between_[0].plane)];
-  const bool cutsThrough = !points_.ofStroke && cutsElement(between_[0].plane, meeting) &&
-                           reachesBeyond(context_, meeting.reversed(), points_.rounding);
   std::ranges::stable_sort(between_, std::greater(), &Between::area);
   std::vector<std::vector<Corner>> parts, outside;
   for (size_t i = 0; i < between_.size(); ++i) {
@@ -494,31 +493,7 @@ void ClipPath::emitBetween(bool cutEdges) {
       for (const std::vector<Corner>& part : parts) takeOut(between_[before], part, outside);
       parts.swap(outside);
     }
-    if (cutsThrough) {
-      emitCovered(i, parts, cutEdges);
-      continue;
-    }
     for (const std::vector<Corner>& part : parts) corners_ = part, emit(cutEdges);
-  }
-}
-
-// What of these parts of a piece has another one on the other side, among those to come.
-void ClipPath::emitCovered(size_t piece, std::vector<std::vector<Corner>>& parts, bool cutEdges) {
-  const auto normal = [this](const Between& b) { return region_.clip.planes[size_t(b.plane)].normal; };
-  std::vector<std::vector<Corner>> outside;
-  for (size_t i = piece + 1; i < between_.size() && !parts.empty(); ++i) {
-    const Between& other = between_[i];
-    if (dot(normal(other), normal(between_[piece])) > 0 || areApart(between_[piece], other)) continue;
-    outside.clear();
-    for (const std::vector<Corner>& part : parts) {
-      corners_ = part;
-      if (region_.forEachPlane(*other.piece, [&](int32_t number, const ClipPlane& plane) {
-            return number == other.plane || cut(number, plane);
-          }))
-        emit(cutEdges);
-      takeOut(other, part, outside);
-    }
-    parts.swap(outside);
   }
 }
 

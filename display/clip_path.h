@@ -116,7 +116,6 @@ class ClipPath {
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
   void emit(bool cutEdges);
   void emitBetween(bool cutEdges);
-  void emitCovered(size_t piece, std::vector<std::vector<Corner>>& parts, bool cutEdges);
   bool areApart(const Between& a, const Between& b) const;
   void takeOut(const Between& drawn, const std::vector<Corner>& part, std::vector<std::vector<Corner>>& outside);
   void addCutEdge(const Corner& a, const Corner& b, uint16_t i, uint16_t j);

@@ -369,16 +369,17 @@ TEST(Clipping, WhatLiesInASharedPlaneIsDrawnOnce) {
   EXPECT_EQ(scene.fx.named("lines")[0].points, (std::vector<Vec3d>{{-20, -10, 0}, {20, -10, 0}}));
 }
 
-// As under a single plane: a face of what is cut off would cover the rest.
-TEST(Clipping, WhatLiesInASharedPlaneStaysWhereOnePieceEndsUnlessItsElementGoesOn) {
-  const Vec3f floor[] = {{-30, -10, 0}, {30, -10, 0}, {30, 10, 0}, {-30, 10, 0}};
+// Looking down into a house whose upper floor is cut off, one sees the rooms, and from those above their floor.
+TEST(Clipping, WhatLiesInASharedPlaneStaysWhereOnePieceEndsUnlessItCoversItsElement) {
   const uint16_t quad[] = {0, 1, 2, 3};
-  for (const float height : {0, 20})
-    for (const double up : {1, -1}) {
+  for (const auto& [kind, z] : {std::pair(Scene::Parallel, 0.0f), std::pair(Scene::Perspective, -100.0f)})
+    for (const double up : {20, 1, -1, -20}) {
+      const float height = std::abs(up) > 1 ? 20 : 0;
+      const Vec3f floor[] = {{-30, -10, z}, {30, -10, z}, {30, 10, z}, {-30, 10, z}};
       const Definition half{{{0, 0, up, 0, true}}, {{0, 0, -up, 0, true}, {1, 0, 0, 5}}};
       ElementRecord element;
       element.rangeMin = {-30, -10, -height}, element.rangeMax = {30, 10, height};
-      Scene scene;
+      Scene scene(kind);
       scene.context.element = &element;
       scene.clip({&half});
       scene.display.setPointArrays(4, floor, nullptr, nullptr, nullptr);
@@ -389,7 +390,7 @@ TEST(Clipping, WhatLiesInASharedPlaneStaysWhereOnePieceEndsUnlessItsElementGoesO
           const Vec3d a = mesh.points[mesh.indices[i]];
           area += length(cross(mesh.points[mesh.indices[i + 1]] - a, mesh.points[mesh.indices[i + 2]] - a)) / 2;
         }
-      EXPECT_NEAR(area, (height > 0 ? 25 : 60) * 20, 1e-3) << up;
+      EXPECT_NEAR(area, (height > 0 && up < 0 ? 25 : 60) * 20, 1e-3) << kind << " " << height << " " << up;
     }
 }
 
