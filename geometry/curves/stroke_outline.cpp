@@ -273,7 +273,8 @@ std::vector<StrokeOutline::Polygon> StrokeOutline::polygonsOf(const Path& path) 
     point += pointsOf(path.ops[op]);
     if (path.ops[op] != 'h') continue;
     const std::span<const Vec2f> points = std::span(path.points).subspan(start, point - start);
-    if (!points.empty()) polygons.push_back({std::span(path.ops).subspan(first, op - first), points});
+    const bool isShape = !points.empty() && std::ranges::all_of(points, [](Vec2f p) { return isFinite(p); });
+    if (isShape) polygons.push_back({std::span(path.ops).subspan(first, op - first), points});
     first = op + 1, start = point;
   }
   return polygons;
