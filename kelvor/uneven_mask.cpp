@@ -260,8 +260,8 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
       _mm_store_ps(&depths_[at], owned ? endless : _mm_load_ps(&depths_[at]));
     });
     for (Block& block : blocks_) block.known = false;
-    // Tips of joints belong to what they are the closest to.
-    wide.perspective = false, wide.above = INFINITY, wide.widths = {};
+    // Tips of joints belong to what they are the closest to, also far away: not to what passes near the eye.
+    wide.perspective = false, wide.above = INFINITY, wide.widths = {}, wide.nearest = middle.nearest / 4;
   }
   // The same pixels get a plane whatever part of a line is painted: rounding leaves lines with one middle in order.
   const ClipRect whole{m.left, m.top, m.left + m.width, m.top + m.height};

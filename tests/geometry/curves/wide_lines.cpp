@@ -778,6 +778,21 @@ TEST(WideLines, StayHiddenBelowTheGroundOnWhichTheyBegin) {
   for (int y = 98; y < 110; ++y) EXPECT_EQ(picture.at(100, y), 0xC0C0C0u) << y;
 }
 
+TEST(WideLines, OfARoundaboutDoNotShineThroughTheWallBeforeIt) {
+  const double eye[] = {0, 0, 7}, ahead[] = {0, 1, -0.1}, up[] = {0, 0, 1},
+               wall[] = {-300, 7, -100, 300, 7, -100, 300, 7, 100, -300, 7, 100};
+  std::vector<double> lane;
+  for (int i = 0; i <= 16; ++i)
+    lane.insert(lane.end(), {-28 + 54 * std::cos(i % 16 * M_PI / 8), 46 + 54 * std::sin(i % 16 * M_PI / 8), 0});
+  BoundView bound(200, 150);
+  rd_viewSmooth(bound.view, 0, 33);
+  rd_defineCamera(bound.view, eye, ahead, up, -0.5, 0.5, -0.375, 0.375, 0.1, 500, 1, 1);
+  bound.element(rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, wall, 1); });
+  bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 14, 14, 0, 0, 0),
+                [&](RDElement* e) { rd_addLineStrip(e, 17, lane.data()); });
+  EXPECT_EQ(bound.paint().count(0), 0u);
+}
+
 // The front of a parallel view cuts off where the lane begins.
 TEST(WideLines, LieOnTheirGroundWhenTheyBeginBeforeTheView) {
   const double eye[] = {0, -100, 20}, ahead[] = {0, 1, -0.2}, up[] = {0, 0, 1},
