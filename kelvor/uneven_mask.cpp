@@ -158,6 +158,7 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
   const float rounding = 1e-5f * (1 + std::abs(a.x) + std::abs(a.y) + std::abs(way.x) + std::abs(way.y));
   const float aside = crosses ? reach * std::sqrt(1 + slope * slope) + rounding : INFINITY;
   const float left = float(box.left), right = float(box.right);
+  constexpr float same = 0.01f;  // of squared distances: of parts above one another the upper one is seen
   uint64_t visits = 0;
   bool found = false;
   for (int y = box.top; y < box.bottom; ++y) {
@@ -196,8 +197,9 @@ bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
       const Packed beside = own.toSides(z, on), below = own.below(z);
       const Ints isBefore = (t < 0.0f) & (across * before.x + down * before.y > mostBefore);
       const Ints isBehind = (t > 1.0f) & ((across - way.x) * behind.x + (down - way.y) * behind.y > mostBehind);
-      const Ints closer = (distance <= beside * beside) & ~isBefore & ~isBehind & (z >= depth - below) &
-                          ((distance < closest) | (z > depth + below));
+      const Ints closer =
+          (distance <= beside * beside) & ~isBefore & ~isBehind & (z >= depth - below) &
+          ((distance < closest - same) | ((distance < closest + same) & (z > depth)) | (z > depth + below));
       if (!_mm_movemask_ps(Packed(closer))) continue;
       blocks_[size_t((y - m.top) / side) * blockColumns(m, side) + size_t(x / side)].known = false;
       found = true;

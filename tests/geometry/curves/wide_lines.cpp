@@ -793,6 +793,20 @@ TEST(WideLines, OfARoundaboutDoNotShineThroughTheWallBeforeIt) {
   EXPECT_EQ(bound.paint().count(0), 0u);
 }
 
+// From above both storeys are in one place.
+TEST(WideLines, OfASpiralRampAreSeenWhereTheUpperStoreyIsAboveTheGround) {
+  const double ground[] = {0, 0, 0, 200, 0, 0, 200, 150, 0, 0, 150, 0};
+  std::vector<double> ramp;
+  for (int i = 0; i <= 48; ++i)
+    ramp.insert(ramp.end(), {100 + 50 * std::cos(i * M_PI / 12), 75 + 50 * std::sin(i * M_PI / 12), (i - 23.5) / 8});
+  BoundView bound(200, 150);
+  rd_viewSmooth(bound.view, 0, 33);
+  bound.element(rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, ground, 1); });
+  bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 10, 10, 0, 0, 0),
+                [&](RDElement* e) { rd_addLineStrip(e, 49, ramp.data()); });
+  EXPECT_GT(bound.paint().count(0), 2500u);
+}
+
 // The front of a parallel view cuts off where the lane begins.
 TEST(WideLines, LieOnTheirGroundWhenTheyBeginBeforeTheView) {
   const double eye[] = {0, -100, 20}, ahead[] = {0, 1, -0.2}, up[] = {0, 0, 1},
